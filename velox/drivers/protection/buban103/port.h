@@ -145,7 +145,12 @@ struct PendingControl {
   BYTE rii;
   double since;   // its order
   bool answered;  // somebody wants the result
-  bool sent = false;
+  enum State : BYTE {
+    kHeldBack,  // until its relay has told of those that it repeats
+    kQueued,
+    kSent
+  } state = kQueued;
+  bool followed = false;  // by another one for its relay
   // For the line: to leave, and then until its relay has told all that it has. Another order for
   // its breaker ends that.
   bool waits = true;
@@ -296,7 +301,8 @@ struct BUBAN103PORTPARAM {
 
   Pending uVeloxCmdFlag = kNobody;
   std::vector<PendingControl> controls;
-  double lastOrder = 0;  // when it was given
+  double lastOrder = 0;    // when it was given
+  bool wordFirst = false;  // the last poll was for the word on an order
   kit::CommandsFirst commandsFirst;
   BYTE controlRii = 0;
   std::deque<ReadyRecord> records;

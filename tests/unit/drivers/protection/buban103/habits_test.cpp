@@ -1,4 +1,6 @@
 // Relays that always have more to tell, or never answer one question, on a line of their own pace.
+#include <random>
+
 #include "line.h"
 
 namespace {
@@ -12,6 +14,7 @@ struct Relay {
   bool slow = false;  // to tell how an order has ended
   bool ignoresInterrogations = false;
   int orders = 0, resets = 0;
+  std::pair<int, int> lastOrder;      // control and operation
   int clocks = 0, ignoredClocks = 0;  // frames that set it, and those that it doesn't hear
 
   std::string answer(const std::vector<BYTE>& request, double now) {
@@ -62,6 +65,7 @@ struct Relay {
     if (request[6] == 24) order(request[12]);
     if (request[6] != 20) return;
     ++orders;
+    lastOrder = {request[11] - kBreaker + 1, 3 - request[12]};
     if (slow) return;
     moves(request[11], kCommand, request[13]);
     moves(request[11], kRemoteOperation);
@@ -266,6 +270,56 @@ TEST(Buban103Habits, AnOrderBehindItsOppositeIsNoRepeat) {
     line.run(1);
   }
   EXPECT_EQ(relay.orders, 4);
+}
+
+// A breaker may have one control to close and another to open. Beside it a PLC writes.
+TEST(Buban103Habits, TheLastOrderIsInForce) {
+  std::mt19937 dice;
+  const auto any = [&](int sides) {
+    return static_cast<int>(dice() % static_cast<unsigned>(sides));
+  };
+  for (int day = 0; day < 200; ++day) {
+    Feeders line(3);
+    Relay& relay = line.relays[0];
+    line.answerTime = std::array{0.01, 0.1, 0.3}[any(3)];
+    line.run(15);
+    relay.slow = any(3) == 0;
+    relay.chatters = any(3) == 0;
+    const int written = any(3), directions = 1 + any(2);
+    const double pause = std::array{0.0, 0.2, 0.5, 1.0, 2.0}[any(5)];
+    const auto write = [&](double seconds) {
+      for (const double end = line.now() + seconds; line.now() < end; line.run(0.25))
+        for (int other = 1; other <= written; ++other) line.order(other, 1, 1);
+    };
+    write(10);
+    std::vector<std::pair<int, int>> orders{{1, 1}, {1, 1}, {2, 1}, {1, 1}};
+    if (day % 2 != 0) orders.resize(2 + any(12));
+    for (auto& [control, operation] : orders) {
+      if (day % 2 != 0) control = 1 + any(2), operation = 1 + any(directions);
+      line.order(0, control, operation);
+      write(pause);
+    }
+    write(15);
+    EXPECT_EQ(relay.lastOrder, orders.back()) << day << ": " << line.answerTime << " " << relay.slow
+                                              << relay.chatters << " " << pause << " " << written;
+  }
+}
+
+// It writes the others' outputs, and each of its orders brings two words.
+TEST(Buban103Habits, BesideAPlcTheWordOnAnOrderIsHeardInTime) {
+  for (const double answerTime : {0.01, 0.1, 0.2, 0.35}) {
+    Feeders line(4);
+    line.answerTime = answerTime;
+    line.run(30);
+    for (int cycle = 0; cycle < 4 * 600; ++cycle) {
+      line.order(cycle % 3, 1, 1);
+      if (cycle % 40 == 39) line.order(3, 1, 1 + cycle / 40 % 2);
+      line.run(0.25);
+    }
+    line.run(12);
+    EXPECT_EQ(std::ranges::count(line.results, "7 yes"), 60) << answerTime;
+    EXPECT_EQ(line.relays[3].orders, 60) << answerTime;
+  }
 }
 
 TEST(Buban103Habits, OrdersThatWaitForTheirRelaysLinkNeedOneReset) {

@@ -4,6 +4,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/controls/underway.h"
 #include "drivers/protection/buban103/master/master.h"
+#include "port/portqueue.h"
 #include "records/state.h"
 #include "route/askers.h"
 
@@ -48,13 +49,7 @@ Octets CommandOf(const DEVDEF& device, const DBINFO& unit, Control::Phase phase,
   return {unit.u8Asdu, kOneObject, kRemoteOperation, address, unit.u8Fun, unit.u8Inf, order, rii};
 }
 
-bool Send(Port& port, PendingControl control) {
-  if (port.controls.size() >= kMostPending) return false;
-  do {
-    control.rii = port.controlRii = port.controlRii % (kHostRii - 1) + 1;
-  } while (std::ranges::count(port.controls, control.rii, &PendingControl::rii) != 0);
-  control.sent = false;
-  control.waits = true;
+bool Queue(Port& port, PendingControl& control) {
   const DEVDEF& device = *control.device;
   const Octets asdu = CommandOf(device, *UnitOf(device, control.order.point), control.phase,
                                 control.order.close(), control.rii);
@@ -63,6 +58,22 @@ bool Send(Port& port, PendingControl control) {
   if (Asdu{asdu}.type() == iec103::kGenericData)
     HeldBy(port, device)
         .controls.ordered(control.order.point, control.rii, control.phase == Control::kSelect);
+  control.state = PendingControl::kQueued;
+  return true;
+}
+
+BYTE NextRii(Port& port) {
+  do {
+    port.controlRii = port.controlRii % (kHostRii - 1) + 1;
+  } while (std::ranges::count(port.controls, port.controlRii, &PendingControl::rii) != 0);
+  return port.controlRii;
+}
+
+bool Send(Port& port, PendingControl control) {
+  if (port.controls.size() >= kMostPending) return false;
+  control.rii = NextRii(port);
+  control.waits = true;
+  if (control.state != PendingControl::kHeldBack && !Queue(port, control)) return false;
   port.controls.push_back(control);
   return true;
 }
@@ -115,28 +126,73 @@ void WithdrawFor(Port& port, const Control& order) {
     const bool opposite =
         control.phase != Control::kCancel && control.order.operation != order.operation;
     if (control.order.point == order.point && (all || opposite) &&
-        (!control.sent || control.phase == Control::kSelect))
+        (control.state != PendingControl::kSent || control.phase == Control::kSelect))
       FailControl(port, control.rii);
   }
 }
 
+// Of the orders that are held back, those whose relay has told enough of what they repeat, in their
+// turns. All of them, when another one for it leaves.
+void LetLeave(Port& port, const DEVDEF& device, bool all) {
+  for (PendingControl& held : port.controls) {
+    if (held.state != PendingControl::kHeldBack || held.device != &device) continue;
+    const Control& order = held.order;
+    const auto alike = std::ranges::count_if(port.controls, [&](const PendingControl& one) {
+      return one.state != PendingControl::kHeldBack && one.waits &&
+             one.order.point == order.point && Repeats(order.given, one.order.given);
+    });
+    const bool chooses = held.phase == Control::kSelect && UnitOf(device, order.point)->generic();
+    if (chooses && IsBeingWritten(port, device)) return;
+    if ((!all && alike >= kit::kMostAlike) || !Queue(port, held)) return;
+  }
+}
+
+bool HoldsBack(const Port& port, const DEVDEF& device) {
+  return std::ranges::any_of(port.controls, [&](const PendingControl& one) {
+    return one.state == PendingControl::kHeldBack && one.device == &device;
+  });
+}
+
+// The others for its relay are in front of it.
+void GoesLast(Port& port, std::vector<PendingControl>::iterator control) {
+  const DEVDEF* const device = control->device;
+  for (PendingControl& one : port.controls) one.followed |= one.device == device;
+  control->followed = false;
+  if (control->state == PendingControl::kQueued && HoldsBack(port, *device)) {
+    control->state = PendingControl::kHeldBack;
+    control->rii = NextRii(port);  // so its frame doesn't leave
+  } else if (control->state == PendingControl::kQueued) {
+    PutCmdsLast(port.commid, kit::kCommand, static_cast<WORD>(control->rii << 8));
+  }
+  std::rotate(control, control + 1, port.controls.end());
+}
+
 // PLCs write their outputs in each cycle. Whatever the line doesn't take would keep everybody's
 // orders waiting, and the words on them, so who repeats his order hears how the last one ends.
-bool Joins(Port& port, const Control& order) {
+// But the last order is the one in force, and a breaker may have one control to close and another
+// to open: behind what its relay has been told since, it leaves again.
+enum class Place { kJoins, kWaits, kLeaves };
+Place PlaceOf(Port& port, const Control& order) {
   int alike = 0;
-  unsigned last = 0;
-  for (PendingControl& control : port.controls) {
-    const Control& one = control.order;
+  auto last = port.controls.end();
+  for (auto control = port.controls.begin(); control != port.controls.end(); ++control) {
+    const Control& one = control->order;
     if (one.point != order.point) continue;
-    // The last order is the one in force, and an execution needs its own selection.
-    control.waits &= one.phase() == order.phase() && one.close() == order.close();
-    if (!control.waits || !Repeats(order.given, one.given)) continue;
+    // An execution needs its own selection.
+    control->waits &= one.phase() == order.phase() && one.close() == order.close();
+    if (!control->waits || !Repeats(order.given, one.given)) continue;
     ++alike;
-    last = one.given;
+    last = control;
   }
-  if (alike < kit::kMostAlike) return false;
-  WaitsFor(order.given, last);
-  return true;
+  if (alike < kit::kMostAlike)
+    return alike > 0 && HoldsBack(port, *last->device) ? Place::kWaits : Place::kLeaves;
+  const bool left = last->state == PendingControl::kSent;
+  if (left && last->followed) return Place::kWaits;
+  WaitsFor(order.given, last->order.given);
+  if (left) return Place::kJoins;
+  last->since = TimeEx2();
+  if (last->followed) GoesLast(port, last);
+  return Place::kJoins;
 }
 
 }  // namespace
@@ -154,7 +210,8 @@ bool Operate(Port& port, const Control& order, bool answered) {
   if (!kit::IsInCharge(port.commid) || !port.station(device->m_uchLinkAddr)->takesControl() ||
       CommandOf(*device, unit, phase, true, 0).empty())
     return false;
-  if (Joins(port, order)) return true;
+  const Place place = PlaceOf(port, order);
+  if (place == Place::kJoins) return true;
 
   if (Selects(unit)) {
     const auto chosen = device->chosen.at(port.commid, order.point, TimeEx2());
@@ -168,11 +225,15 @@ bool Operate(Port& port, const Control& order, bool answered) {
     return true;
   }
   port.lastOrder = TimeEx2();
+  if (place == Place::kLeaves) LetLeave(port, *device, true);
   const bool sent = Send(port, {.device = &*device,
                                 .order = order,
                                 .phase = phase,
                                 .since = port.lastOrder,
-                                .answered = answered});
+                                .answered = answered,
+                                .state = place == Place::kWaits ? PendingControl::kHeldBack
+                                                                : PendingControl::kQueued});
+  if (sent) GoesLast(port, port.controls.end() - 1);
   if (sent && order.phase() == Control::kExecute) WithdrawFor(port, order);
   return sent;
 }
@@ -184,13 +245,14 @@ void TakeControl(Port& port, const Control& order) {
 bool ControlMayLeave(Port& port, BYTE rii) {
   const auto control = std::ranges::find(port.controls, rii, &PendingControl::rii);
   if (control == port.controls.end()) return false;
-  control->sent = true;
+  control->state = PendingControl::kSent;
   return true;
 }
 
 void NoteAllTold(Port& port, const Station& station) {
   for (PendingControl& control : port.controls)
-    if (control.sent && std::ranges::count(station.relays, control.device) != 0)
+    if (control.state == PendingControl::kSent &&
+        std::ranges::count(station.relays, control.device) != 0)
       control.waits = false;
 }
 
@@ -205,6 +267,21 @@ void FailControls(Port& port, double now, bool all) {
     if (all || kit::Passed(now, control.since, life)) FailControl(port, control.rii);
 }
 
+void LetControlsLeave(Port& port) {
+  for (const DEVDEF& device : port.m_psDev) LetLeave(port, device, false);
+}
+
+const DEVDEF* OwesWord(Port& port, double now) {
+  const double longest = kit::ControlLife(port.commid) / 4;
+  const auto owes = std::ranges::find_if(port.controls, [&](const PendingControl& control) {
+    const Station& station = *port.station(control.device->m_uchLinkAddr);
+    const bool asked = port.asked && port.asked->address == control.device->m_uchLinkAddr;
+    return control.state == PendingControl::kSent && station.linked && !asked &&
+           kit::Passed(now, station.lastExchange, longest);
+  });
+  return owes == port.controls.end() ? nullptr : owes->device;
+}
+
 bool IsBeingOperated(const Port& port, const DEVDEF& device) {
   const protection::SelectedControls& selected = HeldBy(port, device).controls;
   return std::ranges::any_of(port.controls, [&](const PendingControl& control) {
@@ -215,7 +292,7 @@ bool IsBeingOperated(const Port& port, const DEVDEF& device) {
 
 bool TakeControlAnswer(Port& port, DEVDEF& device, const Asdu& asdu) {
   for (auto control = port.controls.begin(); control != port.controls.end(); ++control) {
-    if (control->device != &device || !control->sent) continue;
+    if (control->device != &device || control->state != PendingControl::kSent) continue;
     if (const auto verdict = VerdictOn(*control, asdu)) {
       Finish(port, control, *verdict);
       return true;

@@ -74,10 +74,11 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
       return;
     }
     if (rii != 0) {
+      const bool owed = OwesWord(port, now) != nullptr;
       if (!ControlMayLeave(port, rii)) return;
       command.once = true;
       command.waits = kit::kControlWaits;
-      command.yieldsAfter = kit::OrdersYield(now, port.lastOrder);
+      command.yieldsAfter = owed ? kTick : kit::OrdersYield(now, port.lastOrder);
     } else if (const BYTE type = Asdu{frame.asdu}.type();
                type == iec103::kGenericData || type == iec103::kClock) {
       // A setting may be in force, and only its answer lost. The relay knows a copy by its count.
@@ -326,6 +327,7 @@ void Tick(Port& port, double now) {
   RecordTick(port, now);
   if (!ours) return;
   FailControls(port, now, false);
+  LetControlsLeave(port);
   if (!port.asked && port.copies.awaited(now)) return;
   if (CheckPollCmdBufEmpty(port.commid)) WatchHostCommands(port, now);
   if (port.commandsFirst.letRequestIn(port.commid, now)) MakeBuban103PollingCmd(port, now);

@@ -74,6 +74,9 @@ void TakeControl(Port& port, const kit::Control& order);
 bool Operate(Port& port, const kit::Control& order, bool answered);
 bool ControlMayLeave(Port& port, BYTE rii);
 void NoteAllTold(Port& port, const Station& station);  // the word on its controls comes later
+void LetControlsLeave(Port& port);                     // that wait for their relays' words
+// A relay that hasn't been asked for long how an order has ended, or null.
+const DEVDEF* OwesWord(Port& port, double now);
 void FailControl(Port& port, BYTE rii);
 void FailControls(Port& port, double now, bool all);  // those that have waited too long, or all
 // A breaker is being selected beside the settings, and its execution follows at once.

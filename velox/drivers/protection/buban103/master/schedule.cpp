@@ -169,6 +169,13 @@ void EndFirstInterrogation(Port& port, DEVDEF& device) {
 void MakeBuban103PollingCmd(Port& port, double now) {
   const int devices = static_cast<int>(port.m_psDev.size());
   if (devices == 0) return;
+  // Whoever has given an order waits, however much the others have to tell.
+  const DEVDEF* const owes = port.wordFirst ? nullptr : OwesWord(port, now);
+  port.wordFirst = owes != nullptr;
+  if (owes != nullptr) {
+    const bool tells = port.station(owes->m_uchLinkAddr)->classOne;
+    return MakeLinkRequest(port, owes->m_uchLinkAddr, tells ? ft12::kClass1 : ft12::kClass2);
+  }
   DEVDEF& device = port.m_psDev[port.m_iDevIdx];
   const BYTE address = device.m_uchLinkAddr;
   const Station* last = port.station(address);
