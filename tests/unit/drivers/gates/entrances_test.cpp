@@ -94,6 +94,16 @@ TEST_F(Entrances, EachCloudOpensAndHearsItsOwnTurnstiles) {
   }
 }
 
+// The list is an older version's, which kept one gate of each number.
+TEST_F(Entrances, ATurnstileThatAnotherCloudsHasReplacedInTheListIsNoOther) {
+  bench.write("/opt/reg_cpsbsmzzj_data", "5,T1,5,3,2,0,900,10.0.0.4\n2,T2,2,3,2,0,900,10.0.0.1\n");
+  CPSBSMZZJReadGlobalConfig();
+  EXPECT_EQ(passes(1, "T2"), 2);
+  EXPECT_EQ(opens(2, 1), "nothing");
+  registers(0, "T1", 1);
+  EXPECT_EQ(opens(2, 1), "10.0.0.0");
+}
+
 TEST_F(Entrances, AGateIsTheSameAtEachPortOfItsCloud) {
   registers(0, "T1", 1);
   registers(1, "T1", 1);

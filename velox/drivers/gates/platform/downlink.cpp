@@ -92,7 +92,7 @@ bool HasWaited(const Port& port, double now) {
   const Command& command = *port.downlink.command;
   if (IsControl(command) && kit::Passed(now, command.arrived, kit::kLongestWait)) return true;
   const bool again = port.downlink.unreached == SioParam[port.commid].NetCommIpAddr;
-  return !port.downlink.arrivals.empty() && CallsSeveral(port) &&
+  return !port.downlink.arrivals.empty() && CallsSeveral(&port) &&
          kit::Passed(now, command.taken, again ? kLittlePatience : kPatience);
 }
 

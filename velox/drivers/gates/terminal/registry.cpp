@@ -170,9 +170,11 @@ Port* DownlinkOf(const Port& port) {
 
 Server ServerOf(const REG_PARAM_CTRL& gate) { return {gate.HttpServerIp, gate.HttpServerPort}; }
 
-bool IsCalledBy(const Port& downlink, const REG_PARAM_CTRL& gate) {
+// Without a downlink port: by any.
+bool IsCalledBy(const Port* downlink, const REG_PARAM_CTRL& gate) {
   const Port* port = gate.HttpServerIp != 0 ? PortOf(gate.commid) : nullptr;
-  return port != nullptr && DownlinkOf(*port) == &downlink;
+  const Port* caller = port != nullptr ? DownlinkOf(*port) : nullptr;
+  return caller != nullptr && (downlink == nullptr || caller == downlink);
 }
 
 // Before the first change.
@@ -354,17 +356,18 @@ bool DialGate(Port& downlink) {
   std::optional<Server> named;
   for (const REG_PARAM_CTRL& gate : reg_gate_list) {
     if (gate.GatePort != command.sensorDeviceId || gate.GateChannel != command.portId ||
-        !IsCalledBy(downlink, gate))
+        !IsCalledBy(&downlink, gate))
       continue;
     // An entry and an exit may share both numbers: then the one that spoke last is meant.
     if (!named || ServerOf(gate) == last) named = ServerOf(gate);
   }
-  if (!named && CallsSeveral(downlink)) return false;
+  // Another cloud's count, too: in an older version's list they may stand in place of this one's.
+  if (!named && CallsSeveral(nullptr)) return false;
   Dial(downlink, named.value_or(last));
   return true;
 }
 
-bool CallsSeveral(const Port& downlink) {
+bool CallsSeveral(const Port* downlink) {
   const REG_PARAM_CTRL* first = nullptr;
   for (const REG_PARAM_CTRL& gate : reg_gate_list) {
     if (!IsCalledBy(downlink, gate)) continue;

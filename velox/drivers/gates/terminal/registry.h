@@ -45,6 +45,7 @@ void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate);
 // to be at the only server there is; false when there are several, for the command would open
 // another gate. Not while a command is in flight.
 bool DialGate(Port& downlink);
-bool CallsSeveral(const Port& downlink);  // its gates have more than one server
+// Its gates have more than one server. Without a port: those of all.
+bool CallsSeveral(const Port* downlink);
 
 }  // namespace gates
