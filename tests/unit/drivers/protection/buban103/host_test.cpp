@@ -689,6 +689,9 @@ TEST(Buban103Host, Asdu61HasSignAndMagnitudeUpAndScaledIntegersDown) {
   EXPECT_EQ(line.say("3D 01 14 01 FF 6C 12 01 0F 00 11").at(0), "3D 81 14 01 FF 6D 12 01");
   EXPECT_THAT(line.request(22, Dword(5) + Item(9.999999F), "02 01"),  // a host's arithmetic
               ElementsAre("3D 02 14 01 FF 6B 12 04 0A 00 10"));
+  line.say("3D 01 14 01 FF 6C 12 04 0A 00 10");
+  EXPECT_THAT(line.request(22, Dword(2) + Item(1.2349F), "02 01"),  // cut
+              ElementsAre("3D 02 14 01 FF 6B 12 01 D2 04 13"));
 }
 
 // The reading is one of generic data, which has types of its own.

@@ -97,7 +97,7 @@ bool AppendScaled(Octets& asdu, float value, BYTE type, BYTE shownType) {
   int decimals = 0;
   for (; type != 0 && decimals <= 2 && scaled != 0 && std::abs(scaled) <= 3276.0; ++decimals)
     scaled *= 10;
-  int whole = decimals > 0 ? SaturatedTo<int>(std::round(scaled)) : kit::WholeOf<int>(scaled);
+  int whole = kit::WholeOf<int>(scaled);
   if (whole != static_cast<std::int16_t>(whole)) return false;
   for (; decimals > 0 && whole % 10 == 0; --decimals) whole /= 10;
   AppendWord(asdu, static_cast<DWORD>(whole));
