@@ -77,8 +77,8 @@ class Line : MqttStandIn {
     SetMqttStandIn(this);
     mqt_opts opts;
     mqtt_create_client(0, &opts);
-    const int longest = day.longest > 3600 ? 60 : 1;  // a night's documents are few
-    for (double& every : every_) every = longest * std::array{1, 2, 4, 10, 30, 60}[dice(6)];
+    const int scale = day.longest > 3600 ? 240 : 1;  // at night one a minute, together
+    for (double& every : every_) every = scale * std::array{1, 2, 4, 10, 30, 60}[dice(6)];
     keepAlive_ = std::array{10, 30, 60}[dice(3)];
     latency_ = std::array{0.1, 0.2, 0.5}[dice(3)];
     const double lasts =

@@ -18,6 +18,7 @@ import io
 import json
 import pathlib
 import shutil
+import signal
 import socket
 import struct
 import subprocess
@@ -90,7 +91,7 @@ def _length(read):
 
 class Broker:
     def __init__(self, port=1883, address=sandbox.LOCAL, *, users=None, tls=None, tls_port=8883,
-                 client_certificates=False, started=True):
+                 client_certificates=False, forbidden=(), started=True):
         self.folder = pathlib.Path(tempfile.mkdtemp(prefix="broker-"))
         self.messages = []  # what has come and no expect() has taken yet
         self.process = None
@@ -103,6 +104,9 @@ class Broker:
             passwords.write_text("".join(f"{name}:{word}\n" for name, word in users.items()))
             subprocess.run(["mosquitto_passwd", "-U", passwords], check=True)
             access = ["allow_anonymous false", f"password_file {passwords}"]
+        if forbidden:
+            access.append(f"acl_file {self.folder}/topics")
+            self.forbid(*forbidden)
         lines += [f"listener {port} {address}", *access]
         if tls:
             lines += [f"listener {tls_port} {address}", *access, f"cafile {tls.ca}",
@@ -137,6 +141,13 @@ class Broker:
             self.reader.join()
             self.link.close()
             self.process = None
+
+    def forbid(self, *topics):
+        """From now on these, of a broker that has begun with some."""
+        rules = ["topic readwrite #", *(f"topic deny {topic}" for topic in topics)]
+        (self.folder / "topics").write_text("\n".join(rules) + "\n")
+        if self.process:
+            self.process.send_signal(signal.SIGHUP)
 
     def restart(self):
         self.stop()

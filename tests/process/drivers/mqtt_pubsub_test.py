@@ -21,14 +21,18 @@ SERIAL = b"GW-7".ljust(950, b"\0")
 UP, DOWN, ZVQ = "/sys/GW7/up", "/GW7/down", "Topic/city/zvq/0001/system"
 
 
-def cloud_port(number, device, **items):
-    """One more port for the sample's points. Items by their number, as i29=1."""
-    values = {5: 2, 7: LOCAL, 32: 1} | {int(name[1:]): value for name, value in items.items()}
-    line = [values.get(i, "") for i in range(1, 33)] + (device.split(",") + [""] * 14)[:14]
+def cloud_port(number, *devices, **items):
+    """One more port for the sample's points: all of one device's, or Ua and Breaker of the first one
+    of two. Items by their number, as i29=1."""
+    values = {5: 2, 7: LOCAL, 32: len(devices)} | {int(name[1:]): value for name, value in items.items()}
+    line = [values.get(i, "") for i in range(1, 33)]
+    for device in devices:
+        line += (device.split(",") + [""] * 14)[:14]
+    units = "1,2,2,1,0,0,0,101,,," if len(devices) == 1 else "2,1,1,0,0,0,0,1,1,1,0,0,0,101,,,,102,,,"
     return (sandbox.port(number, "MQTTPUBSUB", net=(0, LOCAL, 3), forwarding=True, ai=2, di=2, pi=1,
                          controls=2, table="40,1,,2,40,1,0,2,1,2,40,1,,1",
                          names=["电压", "Ia", "Breaker", "Pump", "Energy"])
-            + "\r\nrtubegin,1,2,2,1,0,0,0,101,,,,end\r\nprotocolbegin,"
+            + f"\r\nrtubegin,{units},end\r\nprotocolbegin,"
             + ",".join(map(str, line)) + ",end")
 
 
@@ -121,6 +125,25 @@ class Cloud(unittest.TestCase):
             gateway.process.kill()
             gateway.wait_exit()
             self.assertEqual(cloud.expect("wills/41").text, "gone")
+
+    def test_a_topic_that_the_broker_refuses_silences_no_others(self):
+        """mosquitto ends the connection for each of its documents."""
+        port = cloud_port(50, "dovcommon,1,common,,5,600", "qrlm_v2,1,factory/warning", i5=3)
+        with broker.Broker(forbidden=["common/#"]) as cloud, start(ports=[port]):
+            def change(value):
+                self.unit.holding[50], self.unit.holding[51] = value, value + 100
+                cloud.expect("factory/warning", lambda m: m.json["items"][0]["v"] == value + 100)
+
+            value = 0
+            while cloud.log.count("Denied PUBLISH") < 5:
+                value += 1
+                change(value)
+            self.assertEqual(cloud.seen("common/GW-7"), [])
+            cloud.forbid()
+            cloud.expect("common/GW-7")
+            for value in 300, 301:
+                change(value)
+                cloud.expect("common/GW-7", lambda m: m.json[0]["sdata"] == value)
 
     def test_an_outage_has_one_line_in_the_log(self):
         with broker.Broker(started=False) as cloud, \

@@ -10,181 +10,218 @@
 namespace pubsub {
 namespace {
 
-constexpr std::size_t kMostLetters = 100, kMostBytes = 16 << 20;
-constexpr double kPauseSeconds = 5;  // in which the others have their turns
-constexpr double kAnswerSeconds = 60;
-constexpr int kMostRefusals = 5, kMostLosses = 10;
-constexpr double kRepeatSeconds = 1;  // between two that were refused: they may have come too fast
-// In vain, before a topic rests. A weak line loses several in a row, and one document that is too
-// large mustn't bar its topic.
-constexpr int kMostTries = 15, kMostSuspects = 3;
-constexpr double kFirstRest = 20, kLongestRest = 300;  // seconds; the next is twice as long
+constexpr std::size_t kMostWaiting = 1000, kMostBytes = 16 << 20;
+constexpr std::size_t kFewestPlaces = 10;  // behind a loss: the next one would take all along
+constexpr int kMostTries = 5;
+constexpr int kMostLosses = 2;  // before one that has been on its way for long is suspect, too
+constexpr double kAtOnce = 3;   // seconds in which a broker hangs up on what it doesn't like
+constexpr double kLatestRefusal = 20;  // what the client gives up later was never answered
+constexpr double kFirstRest = 1, kLongestRest = 300;
+constexpr double kShortestRest = 20;  // once others are confirmed
+constexpr double kTold = 60;          // when its trouble has lasted as long, the log names a topic
 
 }  // namespace
 
-bool Outbox::takes(const Port& port) const {
-  return port.connected && !repeats_ && underWay_.size() < kMostLetters && bytes_ < kMostBytes;
+void Outbox::Trouble::add(double now) {
+  if (since == 0) since = now;
+  last = now;
 }
 
-bool Outbox::rests(const std::string& topic) const {
-  const auto found = topics_.find(topic);
-  return found != topics_.end() && found->second.asked != 0;
+bool Outbox::Trouble::rests(double now, double confirmed) const {
+  if (since == 0) return false;
+  const double lasted = last - since;
+  const double least = lasted > 0 && confirmed > since ? kShortestRest : kFirstRest;
+  return !kit::Passed(now, last, std::clamp(lasted / 2, least, kLongestRest));
+}
+
+bool Outbox::takes(const Port& port) const {
+  return port.connected && !isTrying_ && underWay_ < places_ && bytes_ < kMostBytes;
 }
 
 bool Outbox::holds(const std::string& topic) const {
-  return rests(topic) || std::ranges::any_of(underWay_, [this](const Letter& letter) {
-           const auto found = topics_.find(letter.topic);
-           return letter.losses > 0 && found != topics_.end() && found->second.asked == 0 &&
-                  found->second.tries >= kMostTries / 2;
+  const auto found = topics_.find(topic);
+  if (found != topics_.end() && found->second.trouble.since != 0) return true;
+  return isTrying_ && std::ranges::any_of(letters_, [](const Letter& letter) {
+           return letter.isAlone && letter.is(MqttDelivery::kPending) &&
+                  letter.trouble.since + letter.topic->second.trouble.since != 0;
          });
 }
 
 bool Outbox::send(const Port& port, const std::string& topic, std::string document,
                   MqttReceipt* fate) {
-  MqttReceipt receipt;
   if (document.empty() || !takes(port)) return false;
-  if (!rests(topic) && !Publish(port, topic, document, &receipt)) return false;
-  bytes_ += document.size();
-  underWay_.push_back({.topic = topic,
-                       .document = std::move(document),
-                       .receipt = receipt,
-                       .fate = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending),
-                       .left = TimeEx2()});
-  if (fate != nullptr) *fate = underWay_.back().fate;
+  Letter letter{.topic = topics_.try_emplace(topic).first,
+                .document = std::move(document),
+                .fate = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending)};
+  if (letter.topic->second.trouble.since == 0 && !leaves(port, letter, TimeEx2())) return false;
+  if (fate != nullptr) *fate = letter.fate;
+  letters_.push_back(std::move(letter));
   return true;
 }
 
 void Outbox::tick(const Port& port, double now) {
-  if (port.connected) {
-    repeatLost(port, now);
-    repeatRefused(port, now);
-    askAgain(port, now);
-  } else {
-    noteLosses(port, now);
-  }
-  keepPlacesFree();
-  std::erase_if(underWay_, [&](const Letter& letter) {
-    const bool delivered = letter.is(MqttDelivery::kDelivered);
-    if (!delivered && letter.losses < kMostLosses && letter.refusals <= kMostRefusals) return false;
-    if (delivered)
-      topics_[letter.topic] = {.confirmed = now};
-    else if (!rests(letter.topic))
-      VLOG("port %d: the broker refuses a document of %zu bytes on %s, which is given up\n",
-           port.commid + 1, letter.document.size(), letter.topic.c_str());
-    *letter.fate = delivered ? MqttDelivery::kDelivered : MqttDelivery::kFailed;
-    bytes_ -= letter.document.size();
-    return true;
-  });
+  const auto isSettled = [](const Letter& letter) {
+    return letter.receipt && !letter.is(MqttDelivery::kPending);
+  };
+  if (std::ranges::any_of(letters_, isSettled))
+    port.connected ? noteAnswers(port, now) : noteLosses(port, now);
+  giveUp(port);
+  look(now);
+  if (port.connected) repeat(port, now);
 }
 
-// Some brokers throw away what comes too fast, and never answer.
-bool Outbox::Letter::isAwaited(double now) const {
-  return is(MqttDelivery::kPending) && !kit::Passed(now, left, kAnswerSeconds);
+bool Outbox::Letter::mayEndConnection(double now) const {
+  return losses > kMostLosses || !kit::Passed(now, left, kAtOnce);
 }
 
 bool Outbox::leaves(const Port& port, Letter& letter, double now) {
   MqttReceipt receipt;
-  if (!Publish(port, letter.topic, letter.document, &receipt)) return false;
+  if (get_client_room(port.commid) == 0 ||
+      !Publish(port, letter.topic->first, letter.document, &receipt))
+    return false;
   letter.receipt = receipt;
   letter.left = now;
+  letter.isAlone = false;
+  ++underWay_;
+  bytes_ += letter.document.size();
   return true;
 }
 
-void Outbox::suspect(const Port& port, const Letter& letter, double now) {
-  Topic& topic = topics_[letter.topic];
-  if (letter.left < topic.confirmed) return;  // it may have come too fast
-  ++topic.tries;
-  if (letter.losses + letter.refusals == 1) ++topic.suspects;
-  if (topic.asked != 0 || topic.tries < kMostTries || topic.suspects < kMostSuspects) return;
-  topic.asked = now;
-  topic.rest = kFirstRest;
-  VLOG("port %d: the broker doesn't seem to allow %s, which rests for up to %.0f minutes\n",
-       port.commid + 1, letter.topic.c_str(), kLongestRest / 60);
+void Outbox::blame(const Port& port, Letter& letter, double now) {
+  const bool isNew = letter.trouble.since == 0;
+  if (confirmed_ > letter.trouble.last) ++letter.tries;
+  letter.trouble.add(now);
+  // Neither a reason, nor silence on all topics, nor a second try with one that is too large says
+  // anything about its topic.
+  Topic& topic = letter.topic->second;
+  const bool isTopics =
+      port.connected ? kit::Passed(now, letter.left, kLatestRefusal) && confirmed_ > letter.left
+                     : isNew || topic.trouble.since != 0;
+  if (!isTopics) return;
+  topic.hangsUp = !port.connected;
+  const double before = topic.trouble.last - topic.trouble.since;
+  topic.trouble.add(now);
+  if (before < kTold && topic.trouble.last - topic.trouble.since >= kTold &&
+      confirmed_ > topic.trouble.since)
+    VLOG("port %d: the broker doesn't seem to allow %s, which rests for up to %.0f minutes\n",
+         port.commid + 1, letter.topic->first.c_str(), kLongestRest / 60);
 }
 
-// When a try on a topic that rests has ended the connection, the others aren't suspect.
-void Outbox::noteLosses(const Port& port, double now) {
-  const bool isExplained = std::ranges::any_of(underWay_, [this](const Letter& letter) {
-    return letter.is(MqttDelivery::kFailed) && rests(letter.topic);
-  });
-  for (Letter& letter : underWay_) {
-    if (!letter.is(MqttDelivery::kFailed)) continue;
-    const bool isSuspect = !isExplained || rests(letter.topic);
-    if (isSuspect && letter.losses > 0) suspect(port, letter, now);
-    letter.receipt.reset();
-    letter.refusals = 0;
-    letter.since = now;
-    letter.losses += isSuspect;
-  }
-}
-
-// Each suspect alone, so that nothing else is lost along with it; those first that were lost least.
-// A try on a topic that rests may stay without an answer for long, and holds nobody up.
-void Outbox::repeatLost(const Port& port, double now) {
-  const auto isAwaited = [&](const Letter& letter) {
-    return letter.isAwaited(now) && !rests(letter.topic);
-  };
-  while (true) {
-    Letter* next = nullptr;
-    repeats_ = false;
-    for (Letter& letter : underWay_) {
-      if (rests(letter.topic)) continue;
-      repeats_ = repeats_ || (letter.losses > 0 && isAwaited(letter));
-      if (!letter.receipt && (next == nullptr || letter.losses < next->losses)) next = &letter;
+void Outbox::noteAnswers(const Port& port, double now) {
+  for (Letter& letter : letters_)
+    if (letter.is(MqttDelivery::kDelivered)) {
+      confirmed_ = now;
+      letter.topic->second.trouble = {};
+      places_ = std::min(places_ + 1, kMostPlaces);
     }
-    if (repeats_ || next == nullptr) return;
-    repeats_ = next->losses <= 1 || kit::Passed(now, next->since, kPauseSeconds);
-    if (!repeats_ || get_client_room(port.commid) == 0) return;
-    if (next->losses > 0 && std::ranges::any_of(underWay_, isAwaited)) return;
-    if (!leaves(port, *next, now)) return;
-    next->since = 0;
-  }
-}
-
-void Outbox::repeatRefused(const Port& port, double now) {
-  for (Letter& letter : underWay_) {
-    if (!letter.is(MqttDelivery::kFailed)) continue;
-    if (letter.since != 0 && !kit::Passed(now, letter.since, kPauseSeconds)) continue;
-    if (!kit::Passed(now, repeated_, kRepeatSeconds)) continue;
-    if (letter.refusals > 0) suspect(port, letter, now);
-    if (rests(letter.topic)) {
+  for (Letter& letter : letters_)
+    if (letter.is(MqttDelivery::kFailed)) {
+      blame(port, letter, now);
       letter.receipt.reset();
-      continue;
     }
-    letter.since = repeated_ = now;
-    if (letter.refusals == kMostRefusals || leaves(port, letter, now)) ++letter.refusals;
+}
+
+// The one that has left alone has ended the connection. If there was none, it may have been any.
+void Outbox::noteLosses(const Port& port, double now) {
+  const auto isCulprit = [now](const Letter& letter) {
+    return letter.is(MqttDelivery::kFailed) && letter.isAlone && letter.mayEndConnection(now);
+  };
+  const bool isExplained = std::ranges::any_of(letters_, isCulprit);
+  if (!isExplained && underWay_ > 0) places_ = kFewestPlaces;
+  for (Letter& letter : letters_) {
+    if (isCulprit(letter)) {
+      blame(port, letter, now);
+    } else if (isExplained) {
+      letter.isSuspect = letter.isSuspect && letter.trouble.since != 0;
+    } else if (letter.is(MqttDelivery::kFailed)) {
+      ++letter.losses;
+      letter.isSuspect = letter.isSuspect || letter.mayEndConnection(now);
+    }
+    if (letter.is(MqttDelivery::kFailed)) letter.receipt.reset();
   }
 }
 
-// One after the other: the end of the connection would take the others along each time.
-void Outbox::askAgain(const Port& port, double now) {
-  for (auto& [name, topic] : topics_) {
-    if (std::ranges::any_of(underWay_, [&](const Letter& letter) {
-          return letter.isAwaited(now) && rests(letter.topic);
-        }))
-      return;
-    if (topic.asked == 0 || !kit::Passed(now, topic.asked, topic.rest)) continue;
-    Letter* next = nullptr;
-    for (Letter& letter : underWay_)
-      if (letter.topic == name && (next == nullptr || letter.losses < next->losses)) next = &letter;
-    if (next == nullptr)
-      topic = {};
-    else if (!next->receipt && leaves(port, *next, now)) {
-      topic.asked = now;
-      topic.rest = std::min(2 * topic.rest, kLongestRest);
-    }
-  }
-}
-
-// The oldest of the topics that rest make room, but for the one whose answer is to end the rest.
-void Outbox::keepPlacesFree() {
-  std::size_t letters = 0, bytes = 0;
-  for (auto letter = underWay_.rbegin(); letter != underWay_.rend(); ++letter) {
-    if (!rests(letter->topic)) continue;
-    if (letter->is(MqttDelivery::kPending) && letter->left == topics_[letter->topic].asked)
-      continue;
+// The oldest make room.
+void Outbox::giveUp(const Port& port) {
+  std::size_t waiting = 0, bytes = 0;
+  for (auto letter = letters_.rbegin(); letter != letters_.rend(); ++letter) {
+    if (letter->receipt) continue;
     bytes += letter->document.size();
-    if (++letters > kMostLetters / 2 || bytes > kMostBytes / 2) letter->losses = kMostLosses;
+    if (++waiting > kMostWaiting || bytes > kMostBytes) letter->tries = kMostTries;
+  }
+  std::erase_if(letters_, [&](const Letter& letter) {
+    const bool isDelivered = letter.is(MqttDelivery::kDelivered);
+    if (!isDelivered && letter.tries < kMostTries) return false;
+    if (!isDelivered && letter.topic->second.trouble.since == 0)
+      VLOG("port %d: the broker refuses a document of %zu bytes on %s, which is given up\n",
+           port.commid + 1, letter.document.size(), letter.topic->first.c_str());
+    *letter.fate = isDelivered ? MqttDelivery::kDelivered : MqttDelivery::kFailed;
+    return true;
+  });
+}
+
+// What is under way.
+void Outbox::look(double now) {
+  for (auto& [name, topic] : topics_) {
+    if (!topic.isUsed && kit::Passed(now, topic.trouble.last, kLongestRest)) topic.trouble = {};
+    topic.isUsed = topic.isUnderWay = false;
+  }
+  underWay_ = bytes_ = 0;
+  isBusy_ = isTrying_ = false;
+  for (const Letter& letter : letters_) {
+    Topic& topic = letter.topic->second;
+    topic.isUsed = true;
+    if (!letter.is(MqttDelivery::kPending)) continue;
+    ++underWay_;
+    bytes_ += letter.document.size();
+    topic.isUnderWay = true;
+    const bool isNew = !kit::Passed(now, letter.left, kAtOnce);
+    isBusy_ = isBusy_ || isNew;
+    isTrying_ = isTrying_ || (isNew && letter.isAlone);
+  }
+}
+
+// Of those that may end the connection, whose topic and who himself was tried least lately.
+Outbox::Letter* Outbox::next(double now) {
+  Letter* next = nullptr;
+  const auto lastTry = [](const Letter& letter) {
+    return std::pair(letter.topic->second.trouble.last, letter.trouble.last);
+  };
+  const auto isResting = [&](const Topic& topic) {
+    return topic.trouble.since != 0 && (topic.isUnderWay || topic.trouble.rests(now, confirmed_));
+  };
+  for (Letter& letter : letters_) {
+    const Topic& topic = letter.topic->second;
+    if (!letter.receipt && (letter.isSuspect || (topic.trouble.since != 0 && topic.hangsUp)) &&
+        (next == nullptr || lastTry(letter) < lastTry(*next)) &&
+        !letter.trouble.rests(now, confirmed_) && !isResting(topic))
+      next = &letter;
+  }
+  return next;
+}
+
+// While one leaves alone, nothing else does: it would be lost along with it, or bring it under
+// suspicion.
+void Outbox::repeat(const Port& port, double now) {
+  while (!isTrying_) {
+    Letter* const letter = next(now);
+    if (letter == nullptr) break;
+    isTrying_ = true;
+    if (isBusy_ || !leaves(port, *letter, now)) return;
+    letter->isAlone = true;
+    look(now);
+  }
+  if (isTrying_) return;
+  for (Letter& letter : letters_) {
+    Topic& topic = letter.topic->second;
+    if (letter.receipt || letter.isSuspect || letter.trouble.rests(now, confirmed_)) continue;
+    if (letter.trouble.since != 0 && underWay_ > places_ / 2)
+      continue;  // the others are for new ones
+    if (topic.trouble.since != 0 &&
+        (topic.hangsUp || topic.isUnderWay || topic.trouble.rests(now, confirmed_)))
+      continue;
+    if (!takes(port) || !leaves(port, letter, now)) return;
+    topic.isUnderWay = true;
   }
 }
 

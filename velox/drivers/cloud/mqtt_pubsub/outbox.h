@@ -3,15 +3,17 @@
 //
 //     if (port.outbox.send(port, topic, document)) GiveUp(readings);  // else they wait as they are
 //
-// A broker may answer a document by ending the connection, as it does above its packet limit. So
-// what was lost leaves one by one, the others before the suspect, which is given up in the end.
-// What a try on a resting topic (see below) has taken along leaves at once.
+// What a broker doesn't take is tried again, ever more seldom, and silences nobody:
 //
-// Or it doesn't allow a topic, and ends the connection for each of its documents, or never confirms
-// any. When fifteen tries in a row have been in vain, with at least three documents, the topic
-// rests: one of them leaves after 20 s, to see whether it is allowed now, and then ever more
-// seldom, at last every five minutes. For the broker may only have been in trouble for a moment.
-// Half of the places stay free for other topics.
+// - It may answer a document by ending the connection, as it does above its packet limit. So what
+//   had just left then leaves one by one, and nothing else meanwhile. The one with which the
+//   connection ends again is it, and the others go on.
+// - It may not allow a topic, and end the connection for each of its documents, or never confirm
+//   any. Then the topic rests: one leaves at a time, until the broker confirms it.
+// - It may refuse one with a reason. That says nothing about the others.
+//
+// Or the broker itself is in trouble. So only those tries in vain count between which it has
+// confirmed something else; after five of them a document is given up.
 #pragma once
 
 #include <deque>
@@ -36,45 +38,56 @@ class Outbox {
             MqttReceipt* fate = nullptr);
   // Each tick of a port that may publish.
   void tick(const MQTT_SUBPORTPARAM& port, double now);
-  // Readings are left out on a topic that rests, and all of them shortly before a topic does: they
+  // Readings are left out on a topic that rests, and all of them while a document is tried: they
   // may be what ends the connection.
   bool holds(const std::string& topic) const;
 
  private:
+  struct Trouble {
+    double since = 0, last = 0;  // the first try in vain, and the last one; 0: there was none
+
+    void add(double now);
+    bool rests(double now, double confirmed) const;
+  };
+  struct Topic {
+    Trouble trouble;
+    bool hangsUp = false;     // that is what the broker does, else it never answers
+    bool isUsed = false;      // it has documents here
+    bool isUnderWay = false;  // the broker has yet to answer one
+  };
   struct Letter {
-    std::string topic, document;
-    MqttReceipt receipt;  // null while it waits to leave again
+    std::map<std::string, Topic>::iterator topic;
+    std::string document;
     std::shared_ptr<std::atomic<MqttDelivery>> fate;
-    int losses = 0;    // with the connection
-    int refusals = 0;  // by a broker that is there
-    double since = 0;  // when it was lost, or left again after a refusal
-    double left = 0;   // the last time
+    MqttReceipt receipt = {};  // null while it waits
+    double left = 0;           // the last time
+    Trouble trouble = {};
+    int tries = 0, losses = 0;
+    bool isSuspect = false;  // the connection may have ended for it
+    bool isAlone = false;    // it has left with nothing else, to see whether that ends it
 
     bool is(MqttDelivery delivery) const { return receipt && *receipt == delivery; }
-    bool isAwaited(double now) const;
+    // A broker hangs up at once on what it doesn't like.
+    bool mayEndConnection(double now) const;
   };
 
-  struct Topic {
-    double confirmed = 0;         // when the broker did so last
-    int tries = 0, suspects = 0;  // in vain since then, and of how many documents
-    double asked = 0;             // while it rests: when a document left last
-    double rest = 0;              // until the next one does
-  };
-
-  bool rests(const std::string& topic) const;
   bool leaves(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
-  void suspect(const MQTT_SUBPORTPARAM& port, const Letter& letter, double now);
-  void askAgain(const MQTT_SUBPORTPARAM& port, double now);
-  void keepPlacesFree();
+  void blame(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
+  void noteAnswers(const MQTT_SUBPORTPARAM& port, double now);
   void noteLosses(const MQTT_SUBPORTPARAM& port, double now);
-  void repeatLost(const MQTT_SUBPORTPARAM& port, double now);
-  void repeatRefused(const MQTT_SUBPORTPARAM& port, double now);
+  void giveUp(const MQTT_SUBPORTPARAM& port);
+  void look(double now);
+  Letter* next(double now);
+  void repeat(const MQTT_SUBPORTPARAM& port, double now);
 
-  std::deque<Letter> underWay_;
   std::map<std::string, Topic> topics_;
-  std::size_t bytes_ = 0;
-  bool repeats_ = false;  // one that was lost leaves again, or is about to
-  double repeated_ = 0;   // when one that was refused did
+  std::deque<Letter> letters_;
+  static constexpr std::size_t kMostPlaces = 100;
+  std::size_t places_ = kMostPlaces;      // so many may be under way
+  std::size_t underWay_ = 0, bytes_ = 0;  // of those that the broker has yet to answer
+  double confirmed_ = 0;                  // when it has done so last
+  bool isBusy_ = false;                   // something has just left
+  bool isTrying_ = false;                 // one leaves alone, or has just done so
 };
 
 }  // namespace pubsub

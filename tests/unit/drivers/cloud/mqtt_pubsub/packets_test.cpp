@@ -143,19 +143,49 @@ TEST(Packets, ThatALineLosesLeaveAgainInOrder) {
   EXPECT_EQ(site.published(), "");
 }
 
-// A broker may refuse a document for good. The others mustn't wait for that one.
+// A broker may refuse a document for good, while it takes others.
 TEST(Packets, ThatTheBrokerRefusesAreGivenUpInTheEnd) {
   Site site;
-  site.confirming = false;
+  site.ignored = "scan";
   site.put(8, kScan);
-  site.tick();
   int tries = 0;
-  for (int second = 0; second < 60; ++second) {
-    tries += site.published().empty() ? 0 : 1;
+  for (int second = 0; second < 600; ++second) {
+    site.put(6, R"([{"sensor_device_id":2}])");
+    site.tick();
+    const std::string sent = site.published();
+    EXPECT_THAT(sent, testing::HasSubstr("crane/"));
+    tries += sent.find("scan/") != sent.npos;
     site.loseUnconfirmed();
-    site.run(990ms);
+    site.run(960ms);
   }
-  EXPECT_EQ(tries, 6);
+  EXPECT_EQ(tries, 5);
+}
+
+// When it refuses everything, it is the broker that is in trouble, and it may be so for long.
+TEST(Packets, WaitForABrokerThatTakesNothing) {
+  for (const bool ends : {false, true}) {
+    SCOPED_TRACE(ends);
+    Site site;
+    site.confirming = false;
+    for (int minute = 0; minute < 200; ++minute) {
+      site.put(6, R"([{"sensor_device_id":2,"n":)" + std::to_string(minute) + "}]");
+      for (int second = 0; second < 60; ++second) {
+        site.run(960ms);
+        site.online = !ends || site.published().empty();
+        site.loseUnconfirmed();
+        site.tick();
+        site.online = true;
+      }
+    }
+    site.confirming = true;
+    site.published();
+    site.run(301s);
+    std::istringstream documents(site.published());
+    std::set<std::string> arrived;
+    for (std::string one; std::getline(documents, one);)
+      if (one.starts_with("crane/")) arrived.insert(one);
+    EXPECT_EQ(arrived.size(), 200U);
+  }
 }
 
 // Some brokers throw away what comes too fast, without a word.
@@ -185,9 +215,9 @@ TEST(Packets, ThatEndTheConnectionCostTheOthersNothing) {
   for (const int n : {1, 2, 3}) put(n);
   std::map<std::string, int> sent;
   int connections = 0;
-  for (int second = 0; second < 120; ++second) {
+  for (int second = 0; second < 200; ++second) {
     site.confirming = false;
-    if (second == 60) put(4);
+    if (second % 10 == 9) put(4);
     site.tick();
     std::istringstream documents(site.published());
     bool ends = false;
@@ -201,11 +231,11 @@ TEST(Packets, ThatEndTheConnectionCostTheOthersNothing) {
     site.run(960ms);
     site.online = true;
   }
-  EXPECT_EQ(connections, 10);
-  EXPECT_EQ(sent["2"], 10);
+  EXPECT_EQ(connections, 6);
+  EXPECT_EQ(sent["2"], 6);
   EXPECT_LE(sent["1"], 2);
   EXPECT_LE(sent["3"], 2);
-  EXPECT_EQ(sent["4"], 1);
+  EXPECT_EQ(sent["4"], 20);
   EXPECT_EQ(site.held(), 0);
 }
 
@@ -267,7 +297,7 @@ TEST(Packets, ThatABrokerInTroubleLosesArriveSoonAfterwards) {
     Trouble trouble;
     int begin, end, every, confirms, silence;  // seconds
   } cases[] = {{kRefuses, 60, 80, 4, 1, 45},
-               {kEnds, 60, 210, 4, 1, 190},
+               {kEnds, 60, 210, 4, 1, 225},
                {kForbidsScans, 0, 600, 1, 12, 30}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.trouble);
@@ -304,48 +334,50 @@ TEST(Packets, ThatABrokerInTroubleLosesArriveSoonAfterwards) {
   }
 }
 
-// The broker refuses the scans until their topic rests.
-void RefuseScans(Site& site) {
+// The broker ends the connection for each scan, and then leaves one without an answer.
+void ForbidScans(Site& site) {
   site.confirming = false;
   for (int second = 0; second < 30; ++second) {
     site.put(8, kScan);
-    site.run(990ms);
+    site.run(960ms);
+    site.online = site.published().empty();
     site.loseUnconfirmed();
+    site.tick();
+    site.online = true;
   }
-  site.published();
+  for (int tick = 0; tick < 1000 && site.published() != kScanned; ++tick) site.tick();
 }
 
-// What comes while a slow broker thinks about the first one doesn't push that out.
 TEST(Packets, LeaveWhenTheirTopicIsAllowedAgain) {
   Site site;
-  RefuseScans(site);
-  site.run(20s);
-  ASSERT_EQ(site.published(), kScanned);
+  ForbidScans(site);
   for (int n = 0; n < 60; ++n) site.put(8, kScan);
   site.run(60ms);
   site.confirm();
-  site.run(60ms);
-  EXPECT_EQ(std::ranges::count(site.published(), '['), 50);
+  site.confirming = true;
+  site.run(1s);
+  EXPECT_EQ(std::ranges::count(site.published(), '['), 89);
 }
 
 // A broker ends the connection for a packet until it is asked about the scans' topic, and leaves
 // that without an answer. The packet, and those behind it, leave all the same.
 TEST(Packets, ThatWereLostDoNotWaitForATopicThatRests) {
   Site site;
-  RefuseScans(site);
+  ForbidScans(site);
   const std::string alarm = R"([{"sensor_device_id":2}])";
   site.put(6, alarm);
   std::string sent;
-  for (int n = 0; n < 1000 && sent.find("scan/") == sent.npos; ++n) {
+  for (int n = 0; n < 3000 && sent.find("scan/") == sent.npos; ++n) {
     site.tick();
     sent = site.published();
     site.online = sent.find("crane/") == sent.npos;
     if (!site.online) site.loseUnconfirmed();
   }
   ASSERT_EQ(sent, kScanned);
+  site.ignored = "scan";
   site.confirming = true;
   site.put(6, alarm);
-  site.run(6s);
+  site.run(30s);
   EXPECT_THAT(site.published(), testing::ContainsRegex("crane/.*crane/"));
 }
 
