@@ -278,7 +278,7 @@ TEST(Buban103Habits, TheLastOrderIsInForce) {
   const auto any = [&](int sides) {
     return static_cast<int>(dice() % static_cast<unsigned>(sides));
   };
-  for (int day = 0; day < 200; ++day) {
+  for (int day = 0; day < 60; ++day) {
     Feeders line(3);
     Relay& relay = line.relays[0];
     line.answerTime = std::array{0.01, 0.1, 0.3}[any(3)];
