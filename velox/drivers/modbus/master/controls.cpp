@@ -109,7 +109,12 @@ void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
   if (last && entry.order.phase() == kit::Control::kSelect)
     if (MODBUSDEVDEF& device = port.devices[entry.device]; device.control.mark == mark)
       device.chosen.taken(entry.order, TimeEx2());
+  // Without its access code a relay takes nothing, so nothing is to be released either.
+  const bool shut =
+      !taken && entry.turn == 0 && !port.underWay.releases(mark) &&
+      port.devices[entry.device].family->control == MakeModbusAlstomp14x_46uYkYtCommand;
   port.underWay.frameOver(mark, taken);
+  if (shut) EndControl(port, mark);
 }
 
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {

@@ -296,8 +296,9 @@ TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
 }
 
 TEST(ModbusFamilyControls, BehindAnAccessCodeThatIsRefusedOrLostNothingLeaves) {
-  const std::string code = "01 10 4E 1F 00 04", close = "01 06 00 64 00 02";
-  Breakers line("alstomp14x-46u", "6,1,0,100,1,0,1,100,2,0");
+  const std::string code = "01 10 4E 1F 00 04", close = "01 06 00 64 00 02",
+                    release = "01 06 00 64 00 00";
+  Breakers line("alstomp14x-46u", "6,2,0,100,1,0,100,0,0,1,100,2,0,100,0,0");
   const auto order = [&] {
     line.control(kExecute);
     EXPECT_EQ(line.request(), Rtu(code + " 08 41 42 43 44 20 20 20 20"));
@@ -310,6 +311,7 @@ TEST(ModbusFamilyControls, BehindAnAccessCodeThatIsRefusedOrLostNothingLeaves) {
   line.run(2500ms);  // as late as a control may be answered
   line.receive(Rtu(code));
   line.exchange(close, "01 86 04");
+  line.exchange(release, release);
   EXPECT_EQ(answers, "--");
   order();
   line.run(3500ms);
@@ -319,6 +321,7 @@ TEST(ModbusFamilyControls, BehindAnAccessCodeThatIsRefusedOrLostNothingLeaves) {
   order();
   line.receive(Rtu(code));
   line.exchange(close, close);
+  line.exchange(release, release);
   EXPECT_EQ(answers, "---+");
 }
 
