@@ -50,8 +50,8 @@ void WriteMeasurand(const Reply& reply, int point, const Value& value) {
     kit::WriteValue(reply.port.commid, PNT_AI, point, value.fValue);
 }
 
-// `event`: a state that has a time is a change, and no mere answer.
-void WriteState(const Reply& reply, int point, const Value& value, bool event) {
+// `event`: a state that has a time is a change, and no mere answer. `isList`: of what has happened.
+void WriteState(const Reply& reply, int point, const Value& value, bool event, bool isList) {
   const int commid = reply.port.commid;
   const bool timed = value.iDataType == Value::kEvent;
   const int shown = kit::StateOf(commid, point);
@@ -61,7 +61,7 @@ void WriteState(const Reply& reply, int point, const Value& value, bool event) {
   const BYTE status = valid ? value.on() : ShownStatus(commid, point, static_cast<BYTE>(shown));
 
   const bool change = timed && event;
-  const bool ends = !valid || protection::TellsEnd(commid, point, value.on(), !change);
+  const bool ends = !valid || protection::TellsEnd(commid, point, value.on(), !change && !isList);
   if (change)
     kit::WriteEvent(commid, point, status, {value.systime, value.dated},
                     reply.spontaneous() ? kit::kByItself : kit::kWhenAsked,
@@ -72,14 +72,15 @@ void WriteState(const Reply& reply, int point, const Value& value, bool event) {
     kit::MarkInvalid(commid, PNT_DI, point, 1);
 }
 
-void WriteStates(const Reply& reply, const DataSet& set, int point, bool event) {
-  for (const Value& value : reply.values(set)) WriteState(reply, point, value, event);
+void WriteStates(const Reply& reply, const DataSet& set, int point, bool event,
+                 bool isList = false) {
+  for (const Value& value : reply.values(set)) WriteState(reply, point, value, event, isList);
 }
 
 // Faults and alarms: an interrogation may leave out what hasn't happened.
 void WriteEvents(const Reply& reply, const DataSet& set, int point, bool event) {
   const auto storing = kit::BroughtBy(reply.port.commid, reply.device.index).changes();
-  WriteStates(reply, set, point, event);
+  WriteStates(reply, set, point, event, true);
 }
 
 bool AnswersRead(const Reply& reply) {
@@ -125,8 +126,8 @@ void WriteCounters(const Reply& reply, const DataSet& set, bool alone) {
 void WriteProtectionBinaries(const Reply& reply, const DataSet& set) {
   for (const Value& value : reply.values(set)) {
     if (value.iDataType == Value::kState || value.iDataType == Value::kEvent)
-      WriteState(reply, PointOf(reply, reply.device.protectionBinaries, set.entry - 1), value,
-                 true);
+      WriteState(reply, PointOf(reply, reply.device.protectionBinaries, set.entry - 1), value, true,
+                 false);
     else
       DebugPrint("0e组数据类型错误,4312行");
   }

@@ -75,7 +75,8 @@ TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
   EXPECT_EQ(port.events.size(), 2U);
 }
 
-// Relays tell that a trip comes, and seldom that it has gone. States are told when they are read.
+// Relays tell that a trip comes, and seldom that it has gone, also when they are asked for what has
+// happened. States are told when they are read.
 TEST(Net103Points, ATripHasNoEndUntilOneIsTold) {
   for (const BenchPort& relays : {Net103(3), Si()}) {
     Relays port(relays);
@@ -91,6 +92,7 @@ TEST(Net103Points, ATripHasNoEndUntilOneIsTold) {
     for (const char* entry : {"04 01", "04 01", "08 01"}) {
       tells(entry, "02");
       EXPECT_EQ(IsWithoutEnd(0, *(entry + 1) == '4' ? 0 : state), *(entry + 1) == '4');
+      port.say("0A 81 2A " + relay + " FE F1 00 01 " + entry + " 01 09 01 01 02");
     }
     for (const char* value : {"01", "02"}) tells("04 01", value);
     EXPECT_FALSE(IsWithoutEnd(0, 0));
