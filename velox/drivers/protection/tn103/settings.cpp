@@ -90,7 +90,8 @@ namespace {
 std::optional<Octets> Element(const TN103FIXCONFIG& setting, const kit::ProtectValue& value) {
   if (value.type != kTextValue)
     return iec103::Encode(setting.bDataType, setting.bDataLen,
-                          protection::SettingFor(setting.bDataType, value.value), kDialect.measurand);
+                          protection::SettingFor(setting.bDataType, value.value),
+                          kDialect.measurand);
   if (setting.bDataType != iec103::kAscii && setting.bDataType != iec103::kBitString)
     return std::nullopt;
   return Octets(value.text.begin(), value.text.end());
