@@ -92,11 +92,12 @@ void Use(const Item& item) {
   }
 }
 
-// The last relay's answer ends a reading that the host sees as one device's.
+// The last relay that answers ends a reading that the host sees as one device's.
 void EndOfReading(Port& port, const Device& device, const Asdu& asdu, int lastGroup) {
   const bool read = (asdu.inf() == iec103::kReadGroup || asdu.inf() == iec103::kReadEntry) &&
                     (asdu.cot() == iec103::kRead || asdu.cot() == iec103::kInterrogated);
-  if (!read || (!port.CpuSingleDisp && &device != &port.sDeviceCfg.back())) return;
+  const auto others = std::span(port.sDeviceCfg).subspan(device.index + 1);
+  if (!read || (!port.CpuSingleDisp && std::ranges::any_of(others, &Device::answers))) return;
   if (lastGroup == kProtectionAnalogs) port.iPAiPntNo = 1;
   if (lastGroup == kProtectionBinaries) port.iPDiPntNo = 1;
 }

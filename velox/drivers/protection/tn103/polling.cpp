@@ -23,7 +23,6 @@ namespace {
 constexpr kit::SenderRules kRules{.tag = sizeof(Tag), .shortest = 8, .countTimeouts = true};
 constexpr long kLongestInterrogation = 1000;  // ticks: 30 s
 constexpr double kSaidAll = 5;  // seconds without a word: some relays never say the end
-constexpr int kMissed = 2;  // exchanges, and a relay only has the tries that the others leave it
 constexpr long kBurstTicks = 33;
 constexpr int kOwnBurst = 30;  // start messages
 constexpr int kAnsweringBurst = 5;
@@ -236,7 +235,9 @@ void Tn103SendCmdFormPollCmdBuf(Port& port, double now) {
                   if (Device* device = port.device(Asdu{command.frame}.address())) {
                     port.roll.missed(device->index);
                     device->outage.misses(now, Asdu{command.frame}.firstGroup());
-                    if (++device->missed >= kMissed) device->watch.tried(now);
+                    ++device->missed;
+                    // It only has the tries that the others leave it.
+                    if (!device->answers()) device->watch.tried(now);
                   }
                   Lost(port, command);
                 }});

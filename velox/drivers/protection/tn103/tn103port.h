@@ -120,6 +120,7 @@ struct TN103DEVICEDEF {
 
   kit::DeviceWatch watch;
   int missed = 0;  // exchanges in a row
+  bool answers() const { return missed < 2; }
   protection::Outage outage;
   bool bResetOk = false;  // it has named itself
   bool resetTried = false;

@@ -87,6 +87,12 @@ TEST(Tn103Host, RelaysAreReadTogetherWhereverTheirAddressesBegin) {
         EXPECT_THAT(relays.told(), StartsWith(Format("1/255/%d f10 01 00 00 00 %02X 00 41 20",
                                                      first + place, 1 + place)));
       }
+    for (int i = 0; i < 2; ++i)
+      relays.ask(9, "", 3, 1, first), relays.heard(60s);  // both are silent
+    for (int round = 0; round < 2; ++round) {
+      tells(first, "09");
+      EXPECT_THAT(relays.told(), StartsWith(Format("1/255/%d f10 01 00 00 00 01", first)));
+    }
   }
 }
 
