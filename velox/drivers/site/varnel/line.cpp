@@ -135,7 +135,8 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
     port.underWay.end(command.tag[1]);
     return;
   }
-  if (tag == kRegisterWrite) command.yieldsAfter = kit::kSetPointsYield;
+  // A contact that chatters has always another event, as a PLC has another value.
+  if (tag == kRegisterWrite || tag == kEvent) command.yieldsAfter = kit::kSetPointsYield;
   const kit::Bytes request = command.frame.first(command.frame.size() - 2);
   const int index = FindVarnelDevIdx(port, request[0]);
   const kit::Shown shows = kit::ModbusShownTo(command.frame);
@@ -237,9 +238,10 @@ void MakeVarnelPollCommand(int commid, const Port& port, int index, RequestType 
       read.count = static_cast<WORD>(8 - board.iDevMixedDiNum);
       if (read.count == 0) return;
     }
-    kit::Frame frame;
-    frame.u8(board.m_u8DevAddr).u8(read.function).u16be(read.address).u16be(read.count);
-    QueueRequest(commid, type == kReadEvent ? kit::kCommand : kit::kPoll, read.tag, frame);
+    kit::ModbusEntry entry(read.tag, kNoMark, board.m_u8DevAddr);
+    entry.u8(read.function).u16be(read.address).u16be(read.count);
+    // Both the last event and the inputs say that there is another one.
+    type == kReadEvent ? entry.queueNewest(commid, kit::kCommand) : entry.queue(commid, kit::kPoll);
   }
 }
 

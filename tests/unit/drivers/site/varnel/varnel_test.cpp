@@ -7,6 +7,8 @@
 
 #include "base/bytes.h"
 #include "base/time/xtime.h"
+#include "driverkit/line/sender.h"
+#include "port/portqueue.h"
 #include "records/upward.h"
 #include "route/bysource.h"
 #include "route/commands.h"
@@ -331,6 +333,26 @@ TEST(Varnel, ModulesSpeakBehindAHeaderAndEventsFindTheirPoint) {
   EXPECT_EQ(
       std::vector<int>({time.Year, time.Month, time.Day, time.Hour, time.Min, time.Sec, time.mSec}),
       std::vector({2024, 3, 5, 14, 7, 59, 999}));
+}
+
+// One of its contacts chatters.
+TEST(Varnel, AModuleThatAlwaysHasAnotherEventLeavesTheOthersTheirTurns) {
+  PortBench port{"VARNEL", "0,0,2,1,5,2,5,end"};
+  const std::map<std::string, std::string> answers = {
+      {"00 00 00 00 00 06 01 02 08 00 00 01", "00 00 00 00 00 04 01 02 80 01"},
+      {"00 00 00 00 00 06 01 03 0B 00 00 04",
+       "00 00 00 00 00 0D 01 03 80 EA 5F 07 0E 05 03 00 18 01 00"},
+      {"00 00 00 00 00 06 02 02 08 00 00 01", "00 00 00 00 00 04 02 02 01 01"}};
+  std::map<std::string, int> asked;
+  for (int i = 0; i < 6000; ++i) {
+    port.run(10ms);
+    const std::string request = port.sent();
+    if (request.empty()) continue;
+    ++asked[request];
+    port.receive(answers.at(request));
+  }
+  for (const auto& [request, answer] : answers) EXPECT_GE(asked[request], 20) << request;
+  EXPECT_LE(TagsOfCmds(0, kit::kCommand).size(), 2U) << "each event is asked for once";
 }
 
 // Input 3 of a module has come on.
