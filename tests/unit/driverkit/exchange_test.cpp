@@ -333,6 +333,24 @@ TEST_F(Anonymous, ALateReplyIsntTheNextDevices) {
   EXPECT_TRUE(hear("03 03 04 00 00 00 03"));
 }
 
+// Somebody writes an output now and then. What answers that settles nothing else.
+TEST_F(Anonymous, AReadingDoesntWaitForTheEndOfTheOrders) {
+  const std::string lost = "02 03 00 00 00 02", other = "03 03 00 00 00 02";
+  const std::string order = "02 05 00 00 FF 00";
+  ask(lost);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(after(1.02), "");
+  EXPECT_EQ(ask(other), other);
+  EXPECT_FALSE(hear("03 03 04 00 00 00 03")) << "it may be that of the lost one";
+  int orders = 0;
+  for (std::string sent; sent != other && orders < 20; ++orders) {
+    EXPECT_EQ(ask(order, kit::kCommand), order);
+    AdvanceTestClock(0.1);
+    EXPECT_TRUE(hear(order));
+    sent = after(1.5);
+  }
+  EXPECT_EQ(orders, 3);
+}
+
 // It takes more than three answer times, so that only its copies are answered in time.
 TEST_F(Anonymous, ASlowDeviceThatIsBackHasItsCopiesAgain) {
   velox.Retry = 1;

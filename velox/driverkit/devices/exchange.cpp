@@ -191,14 +191,14 @@ bool Exchange::isIts(int commid, const Shown& reply, double now) {
 Exchange::Settled Exchange::settle(const Shown& reply, bool its, double now) {
   std::vector<Open>& open = source().open;
   // What a control has taken as its own is no older request's any more.
-  const bool taken = its && asked_.control && !anonymous_;
+  const bool taken = its && asked_.control;
   const auto fits = [&](const Open& one) {
     return taken ? one.frame == asked_.frame : one.shows.like(reply);
   };
   auto first = std::ranges::find_if(open, fits);
   // Devices don't wait for one another. Where replies name nobody, this may be the answer of the
   // one that was asked last, and those of the others still come.
-  if (anonymous_) {
+  if (anonymous_ && !taken) {
     const auto own = std::ranges::find(open, asked_.device, &Open::device);
     if (own != open.end()) first = own;
   }
@@ -243,7 +243,6 @@ void Exchange::learn(int commid, const Settled& settled, double now, bool silent
     from.inVain = 0;
   else if (onLine_ == kRequest && !settled.ignored)
     from.inVain = std::min(from.inVain, kInVain - 1);
-  from.heard = now;
   from.unheard = 0;
 }
 
@@ -252,7 +251,10 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   const Shown reply = anonymous_ ? Shown{Shown::kAny} : shown;
   const bool its = isIts(commid, reply, now);
   const Settled settled = settle(reply, its, now);
-  learn(commid, settled, now, reply.detail == Shown::kSilence);
+  const bool silent = reply.detail == Shown::kSilence;
+  learn(commid, settled, now, silent);
+  // Where replies name nobody, a control takes whatever comes. That begins no wait anew.
+  if (!silent && !(anonymous_ && its && asked_.control)) source().heard = now;
   if (its) {
     onLine_ = kNothing;
     source().unanswered.erase(asked_.frame);
@@ -262,7 +264,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
     use();
   } else if (onLine_ == kNothing) {
     return settled.known;
-  } else if (reply.detail == Shown::kSilence && asked_.shows.like(reply)) {
+  } else if (silent && asked_.shows.like(reply)) {
     return true;  // the wait goes on
   } else if (onLine_ == kRests) {
     AskAgain(commid, now, rest(commid, now, true));
