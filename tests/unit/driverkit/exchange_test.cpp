@@ -224,6 +224,24 @@ TEST_F(Conversation, NorIsALostAnswerToAProbe) {
   EXPECT_EQ(after(0.2), "01 03 00 04 00 02");
 }
 
+// Nothing tells that each answer is the newest one's. A slow one wouldn't get its copy.
+TEST_F(Conversation, ADeviceWithoutProbesIsQuickBehindALostAnswer) {
+  oneLength = true;
+  velox.Retry = 1;
+  const std::string reading = "01 03 00 00 00 02";
+  for (int lost = 0; lost < 2; ++lost) {
+    EXPECT_EQ(ask(reading), reading);
+    EXPECT_EQ(after(1.1), reading) << "lost answer " << lost;
+    for (int i = 0; i < 10; ++i) {
+      EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
+      EXPECT_EQ(after(1.5), "");
+      EXPECT_EQ(ask(reading), reading);
+    }
+    EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
+    EXPECT_EQ(after(1.5), "");
+  }
+}
+
 TEST_F(Conversation, ASlowDeviceBesideDeadOnesGetsItsTime) {
   int turns = 0;
   for (bool waits = false; !waits && turns < 10; ++turns)

@@ -226,8 +226,10 @@ Exchange::Settled Exchange::settle(const Shown& reply, bool its, double now) {
 void Exchange::learn(int commid, const Settled& settled, double now, bool silent) {
   Source& from = source();
   const double time = AnswerTime(commid);
-  // The first copy may have been lost, or this is its answer. The next request tells.
-  const bool maybe = settled.took > time && from.inVain < kInVain;
+  // The first copy may have been lost, or this is its answer. The next request tells. But a reading
+  // without a probe would settle the one before it each time, for ever.
+  const bool tells = !asked_.reads || asked_.probe != nullptr;
+  const bool maybe = tells && settled.took > time && from.inVain < kInVain;
   // What comes behind a gateway's word of silence is late, however soon that was.
   const bool late = settled.atLeast >= std::min(time, now - from.calledSilent);
   from.slow = late ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
