@@ -345,23 +345,26 @@ TEST_F(Iec61850Events, AShortDropBetweenTwoPickUpsIsReported) {
 }
 
 // Nothing reads a general trip, so it stands at "on" when it comes again. Others repeat an event
-// for its quality, and nothing has moved.
+// for its quality, and nothing has moved. Some relays have records of faults beside their events,
+// and both may be of one point.
 TEST_F(Iec61850Events, ASignalWithoutAnEndIsReportedEachTimeItComes) {
   constexpr double kOn = mms::kPositionOn, kOff = mms::kPositionOff;
   int milliseconds = 0;
-  const auto comes = [&](bool ends) {
+  const auto comes = [&](bool ends, BYTE status = 1) {
     DAY_TIME time{};
     LocalTimeOf(1700000000, milliseconds += 10, &time);
-    kit::WriteEvent(0, 0, 1, time, kit::kByItself, {.ends = ends, .ring = true});
-    EXPECT_TRUE(reads(1));
-    EXPECT_TRUE(reads(1, 8));
+    kit::WriteEvent(0, 0, status, time, kit::kByItself, {.ends = ends, .ring = true});
+    EXPECT_EQ(reads(status), status == 1);
+    EXPECT_EQ(reads(status, 8), status == 1);
   };
   for (const bool ends : {true, true, false, false}) comes(ends);
   kit::MarkInvalid(0, PNT_DI, 0, 1);
   points.scan(*reporting, TimeEx2());
   comes(false);
-  EXPECT_EQ(told(), (std::vector<double>{kOn, kOff, kOn, kOff, kOn, kOff, kOn}));
-  EXPECT_EQ(times, (std::vector{10, 30, 30, 40, 40, 50, 50}));
+  comes(true, 0);
+  for (const bool ends : {true, false}) comes(ends);
+  EXPECT_EQ(told(), (std::vector<double>{kOn, kOff, kOn, kOff, kOn, kOff, kOn, kOff, kOn}));
+  EXPECT_EQ(times, (std::vector{10, 30, 30, 40, 40, 50, 50, 60, 70}));
 }
 
 // Such a relay's trip still has its own time, though it had no event for the state before.
