@@ -45,6 +45,21 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
 }
 
+// The relay hasn't taken its access code yet. So nothing has moved, and nothing is to be released.
+bool AwaitsAccess(const MODBUSPORTPARAM& port, BYTE mark) {
+  const kit::ControlsUnderWay::Entry& entry = port.underWay[mark];
+  return entry.turn == 0 && !port.underWay.releases(mark) &&
+         port.devices[entry.device].family->control == MakeModbusAlstomp14x_46uYkYtCommand;
+}
+
+void Cancel(MODBUSPORTPARAM& port, int control) {
+  port.underWay.cancel(control);
+  for (int i = 1; i <= kit::ControlsUnderWay::kLastMark; ++i)
+    if (const BYTE mark = static_cast<BYTE>(i);
+        port.underWay[mark].order.point == control && AwaitsAccess(port, mark))
+      EndControl(port, mark);
+}
+
 }  // namespace
 
 void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
@@ -79,7 +94,7 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
       if (control.readsBack()) ReadStateBack(commid, port, unit->device, control);
       break;
     case kit::Control::kCancel:
-      port.underWay.cancel(control.point);
+      Cancel(port, control.point);
       device.chosen.forget();
       ReadStateBack(commid, port, unit->device, control);
       kit::Ended(commid, control, true);
@@ -109,10 +124,7 @@ void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
   if (last && entry.order.phase() == kit::Control::kSelect)
     if (MODBUSDEVDEF& device = port.devices[entry.device]; device.control.mark == mark)
       device.chosen.taken(entry.order, TimeEx2());
-  // Without its access code a relay takes nothing, so nothing is to be released either.
-  const bool shut =
-      !taken && entry.turn == 0 && !port.underWay.releases(mark) &&
-      port.devices[entry.device].family->control == MakeModbusAlstomp14x_46uYkYtCommand;
+  const bool shut = !taken && AwaitsAccess(port, mark);
   port.underWay.frameOver(mark, taken);
   if (shut) EndControl(port, mark);
 }

@@ -295,7 +295,7 @@ TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
   EXPECT_EQ(answers, "++++");
 }
 
-TEST(ModbusFamilyControls, BehindAnAccessCodeThatIsRefusedOrLostNothingLeaves) {
+TEST(ModbusFamilyControls, BehindAnAccessCodeThatIsRefusedLostOrTakenBackNothingLeaves) {
   const std::string code = "01 10 4E 1F 00 04", close = "01 06 00 64 00 02",
                     release = "01 06 00 64 00 00";
   Breakers line("alstomp14x-46u", "6,2,0,100,1,0,100,0,0,1,100,2,0,100,0,0");
@@ -323,6 +323,11 @@ TEST(ModbusFamilyControls, BehindAnAccessCodeThatIsRefusedOrLostNothingLeaves) {
   line.exchange(close, close);
   line.exchange(release, release);
   EXPECT_EQ(answers, "---+");
+  order();
+  line.control(kCancel);
+  EXPECT_EQ(answers, "---+-+");
+  line.receive(Rtu(code));
+  EXPECT_EQ(line.request(), "");
 }
 
 // It answers in 50 ms, and takes a write only behind its access code.
