@@ -42,7 +42,7 @@ class UnderWay : public OnePort {
     }
     return told;
   }
-  kit::ControlsUnderWay controls;
+  kit::ControlsUnderWay controls{0};
   bool dead = false;  // the device seems so
 };
 

@@ -53,7 +53,8 @@ inline constexpr int kMostAlike = 2;
 
 class ControlsUnderWay {
  public:
-  explicit ControlsUnderWay(BYTE kind = 0) : kind_(kind) {}
+  // `kind`: the first byte of its frames' tags, by which they are found while they wait.
+  explicit ControlsUnderWay(BYTE kind) : kind_(kind) {}
 
   static constexpr int kLastMark = 255;  // and 1 is the first
   struct Entry {

@@ -27,7 +27,7 @@ bool Errand::stale(double now) const { return kit::Passed(now, queued, kit::kLon
 bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD pause) {
   errand.queued = TimeEx2();
   std::vector<BYTE> entry(kTag + frame.size());
-  ByteWriter(entry).u8(0).u8(errand.mark).bytes(&errand, sizeof errand).bytes(frame);
+  ByteWriter(entry).u8(kErrand).u8(errand.mark).bytes(&errand, sizeof errand).bytes(frame);
   return PutPollCmdToBuf(commid, buffer, pause, entry.data(), static_cast<int>(entry.size()),
                          commid) != FALSE;
 }

@@ -21,6 +21,8 @@
 
 namespace protection {
 
+inline constexpr BYTE kErrand = 0;  // what controls under way know its frames by
+
 struct Errand {
   int device = -1;       // from 0; -1: all, or nobody
   int kind = 0;          // the driver's own

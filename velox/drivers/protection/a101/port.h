@@ -215,7 +215,7 @@ struct A101PORTDEF {
   kit::LineEcho echo;
   protection::Errand asked;      // kind: the function code; item: the first byte of the data
   std::vector<BYTE> clockFrame;  // that left last
-  kit::ControlsUnderWay controls;
+  kit::ControlsUnderWay controls{protection::kErrand};
   Storage storage;
 };
 using Port = A101PORTDEF;

@@ -64,7 +64,7 @@ struct CAN20APORTDEF {
   bool echoMode = false;
   std::vector<Device> m_psDevice;
   kit::Rotation turns;
-  kit::ControlsUnderWay controls;
+  kit::ControlsUnderWay controls{protection::kErrand};
   int iSendDevIdx = -1;
   double RecvDataTime = 0;
   int m_iVeloxCommid = -1;  // the link whose host has asked last

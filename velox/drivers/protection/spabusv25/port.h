@@ -119,7 +119,7 @@ struct SPABUSV25PORTDEF {
   char before = 0;   // the last character, unless it ended a good frame
   Errand asked;
   std::string made;  // the last frame that was made as it left: a clock's, or a choice
-  kit::ControlsUnderWay controls;
+  kit::ControlsUnderWay controls{protection::kErrand};
   std::map<int, kit::Chosen> chosen;  // by the relays' addresses
   std::map<int, double> missed;       // when a write was given up, which that one may still answer
   bool ahead = false;                 // what left last did so ahead of its control
