@@ -1,6 +1,8 @@
 // Hours of bad days for every driver that polls: what a rule that masters share does to the lines
 // that nobody thought of. Who changes such a rule compares the tables of before and behind it:
 //
+//     cmake --preset release && cmake --build --preset release --target bench_bad_days
+//
 //     bench_bad_days                  MODBUS, and all others together
 //     bench_bad_days all              a row for each driver and day
 //     bench_bad_days A101             the rows of this one
