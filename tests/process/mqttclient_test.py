@@ -58,7 +58,7 @@ class Client:
 class Peer(threading.Thread):
     """A broker by the book, but that it may stop reading (`reads`) or answering (`answers`). It
     throws away what is published on `ignored`, and refuses subscriptions where `subscribes` is off.
-    What is published on "slow" it confirms when it has been asked five more questions."""
+    What is published on "slow" it confirms behind the fifth unsubscription."""
 
     def __init__(self, listener, version, ignored=b"-", subscribes=True):
         super().__init__(daemon=True)

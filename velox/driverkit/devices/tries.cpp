@@ -8,7 +8,7 @@ void Tries::pass(double seconds, bool busy, double wait) {
   unanswered_ = busy ? unanswered_ + seconds : 0;
   heldUp_ &= busy || underWay();
   // Where replies name nobody, the next request waits for silence behind a try. That isn't theirs,
-  // nor is the time in which one of them owes an answer.
+  // nor is the time for which one of them owes an answer beyond the usual wait.
   if (heldUp_ && busy)
     seconds_ += seconds;
   else if (unanswered_ <= wait)

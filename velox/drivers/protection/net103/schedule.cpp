@@ -1,5 +1,6 @@
 // A port's tick: which relays are online, which command is next, and its way onto the line. Poll
-// commands are planned only when nothing waits, so every service goes before them.
+// commands are planned when nothing waits, so every service goes before them. Only commands without
+// an end leave them every other turn.
 #include <cmath>
 
 #include "base/debugtext.h"

@@ -99,8 +99,9 @@ void Begin(ClientPort& port, const Then& idle) {
 }
 
 // An IED that has just started isn't ready for everything, and a block may be another client's. One
-// that refuses much for good, and slowly, is polled meanwhile. What it has given once is read
-// behind the blocks, which tell what has happened since; one that doesn't yet may do so later.
+// that refuses much for good, and slowly, is polled meanwhile. What it has given once, or gives as
+// invalid, is read behind the blocks, which tell what has happened since. While one of them is
+// still refused, what is read is shown without an event: that block may tell it later.
 void AskAgain(ClientPort& port) {
   Session& session = port.session;
   session.askingAgain = true;
