@@ -134,6 +134,21 @@ Wrong AUnitInReserveKeepsNoValue(const LawRow& row) {
   return wrong;
 }
 
+// What it asked while its own cable was out is answered when the twin collects already.
+Wrong AUnitThatTakesOverReadsAtOnce(const LawRow& row) {
+  Plant plant(row);
+  plant.run(row.starts);
+  plant.holds = true;
+  plant.run(8);
+  DsDedurizuvu.FendMsg.iRunMode = 1;
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  plant.holds = false;
+  plant.run(3 * row.offline);
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  plant.run(row.starts);
+  return Differs("takes over", plant.shows(), Usual(row));
+}
+
 Wrong TheDeadDontStarveTheLiving(const LawRow& row) {
   if (row.addressee == nullptr || row.shows.find('3') == std::string::npos) return "";
   LawRow port = row;
@@ -571,6 +586,18 @@ Wrong CyclicControlsLeaveTheOthersTheirTurns(const LawRow& row) {
   return plant.turns[3] >= 20 ? "" : "asked " + std::to_string(plant.turns[3]) + " times a minute";
 }
 
+// Among the orders of a minute.
+Wrong ReadLessThan(int times, const Plant& plant, const LawRow& row) {
+  Wrong wrong;
+  for (const char device : {'1', '3'}) {
+    const auto orders = static_cast<int>(std::ranges::count(plant.operated, device));
+    const int readings = plant.turns[device - '0'] - orders;
+    if (row.shows.find(device) != std::string::npos && readings < times)
+      wrong += Format("%c read %d times a minute ", device, readings);
+  }
+  return wrong;
+}
+
 // A PLC writes its outputs in each cycle, and the line takes fewer.
 Wrong OrdersWithoutAnEndLeaveReadingsTheirTurns(const LawRow& row) {
   if (!row.cyclic) return "";
@@ -586,13 +613,23 @@ Wrong OrdersWithoutAnEndLeaveReadingsTheirTurns(const LawRow& row) {
     for (int i = 0; i < 4; ++i) Give((4 * cycle + i) % controls);
     plant.run(0.5);
   }
-  Wrong wrong;
-  for (const char device : {'1', '3'}) {
-    const auto orders = static_cast<int>(std::ranges::count(plant.operated, device));
-    const int readings = plant.turns[device - '0'] - orders;
-    if (readings < 15) wrong += Format("%c read %d times a minute ", device, readings);
+  return ReadLessThan(15, plant, row);
+}
+
+// Somebody writes an output now and then.
+Wrong OrdersLeaveReadingsTheirTurnsBehindALostAnswer(const LawRow& row) {
+  if (row.addressee == nullptr) return "";
+  Plant plant(row);
+  plant.run(2 * row.starts);
+  plant.delays = [loses = true](int) mutable { return std::exchange(loses, false) ? -1.0 : 0.0; };
+  plant.run(1);
+  std::ranges::fill(plant.turns, 0);
+  plant.operated.clear();
+  for (int i = 0; i < 40; ++i) {
+    Give(i % static_cast<int>(row.controls.size()));
+    plant.run(1.5);
   }
-  return wrong;
+  return ReadLessThan(10, plant, row);
 }
 
 struct Case {
@@ -610,6 +647,7 @@ constexpr Case kCases[] = {
     {LAW(APairKeepsALineThatAnswers)},
     {LAW(ADeadPairKeepsNoValue)},
     {LAW(AUnitInReserveKeepsNoValue)},
+    {LAW(AUnitThatTakesOverReadsAtOnce)},
     {LAW(TheDeadDontStarveTheLiving)},
     {LAW(AfterADeadOneTheLineIsTheLivings)},
     {LAW(WhoHasJustFallenSilentIsTriedSoon)},
@@ -633,6 +671,7 @@ constexpr Case kCases[] = {
     {LAW(AClosedLineRefusesAtOnce), true},
     {LAW(CyclicControlsLeaveTheOthersTheirTurns), true},
     {LAW(OrdersWithoutAnEndLeaveReadingsTheirTurns), true},
+    {LAW(OrdersLeaveReadingsTheirTurnsBehindALostAnswer), true},
     {LAW(WhatNobodyCanCarryOutIsRefusedAtOnce)},
 };
 #undef LAW

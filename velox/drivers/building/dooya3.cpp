@@ -124,7 +124,7 @@ void DOOYA3Reply(int commid, Port& port, Bytes frame) {
 }
 
 void DOOYA3RecvData(int commid, Port& port, Bytes piece) {
-  if (!HoldsSendRight(commid)) return;
+  if (!HoldsSendRight(commid, port)) return;
   ShowOnly(commid, port, piece);
   if (Forwards(commid) || !HasAsked(commid, port)) return;
   Collect(

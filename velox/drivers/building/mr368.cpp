@@ -38,7 +38,7 @@ bool IsAnothers(Port& port, Bytes frame) {
 }
 
 void MR368RecvData(int commid, Port& port, Bytes piece) {
-  if (!HoldsSendRight(commid) || !HasAsked(commid, port)) return;
+  if (!HoldsSendRight(commid, port) || !HasAsked(commid, port)) return;
   Collect(
       commid, port, piece, "MR368 ReceData",
       [](Bytes held) {

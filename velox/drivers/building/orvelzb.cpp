@@ -90,7 +90,7 @@ void Process(int commid, Port& port, Bytes frame) {
 }
 
 void ORVELRecvData(int commid, Port& port, Bytes piece) {
-  if (!HoldsSendRight(commid) || !HasAsked(commid, port)) return;
+  if (!HoldsSendRight(commid, port) || !HasAsked(commid, port)) return;
   // A text names no device, and comes whoever was asked last.
   const auto usr = std::ranges::find(port.devices, kUsr, KindOf);
   const bool manager = KindOf(port.asked()) == kManager;

@@ -17,9 +17,10 @@ WORD Received(Bytes frame) { return ByteReader(frame.last(2)).u16le(); }
 
 }  // namespace
 
-bool HoldsSendRight(int commid) {
+bool HoldsSendRight(int commid, Port& port) {
   if (GetFendTxdFlag() > 0) return true;
   SioParam[commid].Status = 0;
+  port.exchange.drop();  // what it has asked is answered now, and nobody hears it
   return false;
 }
 

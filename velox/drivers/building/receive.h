@@ -9,7 +9,7 @@
 namespace building {
 
 // False on the standby front end, whose port then shows as silent.
-bool HoldsSendRight(int commid);
+bool HoldsSendRight(int commid, Port& port);
 // A line in reserve has asked nothing, and a port without devices has nobody to credit.
 bool HasAsked(int commid, const Port& port);
 

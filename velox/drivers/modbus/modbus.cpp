@@ -29,6 +29,7 @@ void ModbusRecvData(int commid, BYTE* buf, int len) {
   }
   if (GetFendTxdFlag() < 1) {
     SioParam[commid].Status = 0;
+    port->exchange.drop();  // what it has asked is answered now, and nobody hears it
     return;
   }
   Forwards(commid) ? ProvModbusRecvDataToBuf(commid, *port, buf, len)

@@ -246,7 +246,7 @@ void BAMSRecvData(int commid, BYTE* buf, int len) {
   using namespace bams;
   BAMSPORTPARAM* port = PortOf(commid);
   if (port == nullptr) return ConsolePrint("BamsRecvData: IsExtInfoPtr(%d) = %d\n", commid + 1, 0);
-  if (len <= 0 || !building::HoldsSendRight(commid)) return;
+  if (len <= 0 || !building::HoldsSendRight(commid, *port)) return;
   const Bytes piece{buf, static_cast<std::size_t>(len)};
   if (building::Forwards(commid)) return ProvBamsRecvDataToBuf(commid, *port, piece);
   if (!building::HasAsked(commid, *port)) return;

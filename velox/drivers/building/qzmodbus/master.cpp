@@ -202,7 +202,7 @@ void QzModbusRecvData(int commid, BYTE* buf, int len) {
   QZMODBUSPORTPARAM* port = PortOf(commid);
   if (port == nullptr)
     return ConsolePrint("QzModbusRecvData: IsExtInfoPtr(%d) = %d\n", commid + 1, 0);
-  if (len <= 0 || !building::HoldsSendRight(commid)) return;
+  if (len <= 0 || !building::HoldsSendRight(commid, *port)) return;
   if (building::Forwards(commid) || !building::HasAsked(commid, *port)) return;
   const Framing framing = FramingOf(*port);
   building::Collect(

@@ -198,6 +198,31 @@ TEST(ModbusTrouble, SlowRelaysThatWantAnAccessCodeAreRead) {
   for (const int point : {0, 2}) EXPECT_EQ(plant.ai(point).AiState, 1) << point;
 }
 
+// What it asked while its own cable was out is answered when the twin collects already.
+TEST(ModbusTrouble, AUnitThatTakesOverReadsAtOnce) {
+  constexpr std::size_t kHead = 3 * 6;
+  Master line("2,YCCMD,3,0,2,3,2,2", {{.model = "asr240"}}, {.sequence = "a", .tcp = true},
+              {.link = "502,192.168.1.20,3,0,0.0.0.0,0"});
+  const auto live = [&](int seconds, const std::string& value) {
+    for (int i = 0; i < 100 * seconds; ++i) {
+      line.run(10ms);
+      for (std::string sent = line.sent(); !sent.empty();) {
+        const std::size_t end = std::min(sent.find(" | "), sent.size());
+        line.receive(Tcp(Readout(sent.substr(kHead, end - kHead), value)));
+        sent.erase(0, end + 3);
+      }
+    }
+  };
+  live(1, "00 01 00 01");
+  line.run(5s);
+  DsDedurizuvu.FendMsg.iRunMode = 1;
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  live(1, "00 02 00 02");
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  live(1, "00 03 00 03");
+  for (const int point : {0, 2}) EXPECT_EQ(line.analog(point), 3) << point;
+}
+
 // Their frames say the minute, and no seconds.
 TEST(ModbusTrouble, ClocksWithoutSecondsAreSetAtTheFullMinute) {
   std::vector<MeterLine> meters;
