@@ -81,8 +81,8 @@ bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told 
                 .wFaultNo = details.faultNo,
                 .SoeTime = time.time};
   if (SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX) == 0) return false;
-  const bool hasEnded = stored.SoeTime[shown == 0].Month != 0;
-  NoteWithoutEnd(master, point, !details.ends && !hasEnded);
+  if (status == 0 && details.valid) NoteEnd(master, point);
+  NoteWithoutEnd(master, point, !details.ends);
   // A log is read behind the states: what they show already isn't ahead of them.
   if (told == kWhenAsked && stored.Status == shown) ForgetEventsAhead(master, point);
   NoteEvent(point);

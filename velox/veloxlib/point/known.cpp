@@ -22,7 +22,7 @@ struct EVENT_AHEAD {
 struct KNOWN {
   std::vector<bool> states;
   std::unordered_map<int, EVENT_AHEAD> eventsAhead;         // by digital points
-  std::vector<bool> withoutEnd;                             // digital points
+  std::vector<bool> withoutEnd, ended;                      // digital points
   std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
   std::array<std::vector<bool>, PNT_SAM + 1> toldOnce;      // a value or, of a digital, an event
   double takenOverAt = 0;
@@ -111,12 +111,14 @@ void NoteStateRead(int port, int point, bool changed) {
 }
 
 void NoteWithoutEnd(int port, int point, bool without) {
-  std::vector<bool>& points = Known[OwnerOf(port)].withoutEnd;
-  if (without)
-    Set(points, point);
-  else if (IsSet(points, point))
-    points[point] = false;
+  KNOWN& known = Known[OwnerOf(port)];
+  if (without && !IsSet(known.ended, point))
+    Set(known.withoutEnd, point);
+  else if (IsSet(known.withoutEnd, point))
+    known.withoutEnd[point] = false;
 }
+
+void NoteEnd(int port, int point) { Set(Known[OwnerOf(port)].ended, point); }
 
 bool IsWithoutEnd(int port, int point) {
   return IsCollecting(port) && IsSet(Known[OwnerOf(port)].withoutEnd, point);

@@ -21,6 +21,8 @@ bool IsEventAhead(int port, int point);  // of any collecting port
 // next state that is read has the last word. One that comes again had gone in between, and one that
 // nothing reads has gone half a minute later. Of any collecting port.
 void NoteWithoutEnd(int port, int point, bool without);
+// From now on it has one, also when another record of its device tells beginnings only.
+void NoteEnd(int port, int point);
 bool IsWithoutEnd(int port, int point);
 void EndSignalsThatNothingReads();  // on each tick
 
