@@ -146,7 +146,7 @@ struct PendingControl {
   double since;   // its order
   bool answered;  // somebody wants the result
   enum State : BYTE {
-    kHeldBack,  // until its relay has told of those that it repeats
+    kHeldBack,  // until its relay has told of those that it repeats, but not for long
     kQueued,
     kSent
   } state = kQueued;

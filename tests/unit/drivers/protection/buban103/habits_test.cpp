@@ -15,6 +15,7 @@ struct Relay {
   bool ignoresInterrogations = false;
   int orders = 0, resets = 0;
   std::pair<int, int> lastOrder;      // control and operation
+  double ordered = 0;                 // when it came
   int clocks = 0, ignoredClocks = 0;  // frames that set it, and those that it doesn't hear
 
   std::string answer(const std::vector<BYTE>& request, double now) {
@@ -28,6 +29,7 @@ struct Relay {
     fcb_ = reset ? 0 : control & 0x20;
     resets += reset;
     if (!fixed) take(request);
+    if (!fixed && request[6] == 20) ordered = now;
     std::string asdu;
     if (function == 10) {
       if (chatters && classOne.empty()) moves(kLamp);
@@ -272,7 +274,8 @@ TEST(Buban103Habits, AnOrderBehindItsOppositeIsNoRepeat) {
   EXPECT_EQ(relay.orders, 4);
 }
 
-// A breaker may have one control to close and another to open. Beside it a PLC writes.
+// A breaker may have one control to close and another to open. Beside it a PLC writes. Some relays
+// never say how an order has ended.
 TEST(Buban103Habits, TheLastOrderIsInForce) {
   std::mt19937 dice;
   const auto any = [&](int sides) {
@@ -292,16 +295,19 @@ TEST(Buban103Habits, TheLastOrderIsInForce) {
         for (int other = 1; other <= written; ++other) line.order(other, 1, 1);
     };
     write(10);
+    double given = 0;
     std::vector<std::pair<int, int>> orders{{1, 1}, {1, 1}, {2, 1}, {1, 1}};
     if (day % 2 != 0) orders.resize(2 + any(12));
     for (auto& [control, operation] : orders) {
       if (day % 2 != 0) control = 1 + any(2), operation = 1 + any(directions);
+      given = line.now();
       line.order(0, control, operation);
       write(pause);
     }
     write(15);
     EXPECT_EQ(relay.lastOrder, orders.back()) << day << ": " << line.answerTime << " " << relay.slow
                                               << relay.chatters << " " << pause << " " << written;
+    EXPECT_LT(relay.ordered - given, 5) << day;
   }
 }
 

@@ -131,8 +131,12 @@ void WithdrawFor(Port& port, const Control& order) {
   }
 }
 
-// Of the orders that are held back, those whose relay has told enough of what they repeat, in their
-// turns. All of them, when another one for it leaves.
+// A relay is asked at least so often while it owes the word on an order, and so long it holds back
+// the last one. A quarter of the time that an order has.
+double LongestOwed(const Port& port) { return kit::ControlLife(port.commid) / 4; }
+
+// Of the orders that are held back, those whose relay has told enough of what they repeat, or which
+// nobody has repeated for long, in their turns. All of them, when another one for it leaves.
 void LetLeave(Port& port, const DEVDEF& device, bool all) {
   for (PendingControl& held : port.controls) {
     if (held.state != PendingControl::kHeldBack || held.device != &device) continue;
@@ -143,7 +147,9 @@ void LetLeave(Port& port, const DEVDEF& device, bool all) {
     });
     const bool chooses = held.phase == Control::kSelect && UnitOf(device, order.point)->generic();
     if (chooses && IsBeingWritten(port, device)) return;
-    if ((!all && alike >= kit::kMostAlike) || !Queue(port, held)) return;
+    const bool waits =
+        alike >= kit::kMostAlike && !kit::Passed(TimeEx2(), held.since, LongestOwed(port));
+    if ((!all && waits) || !Queue(port, held)) return;
   }
 }
 
@@ -272,12 +278,11 @@ void LetControlsLeave(Port& port) {
 }
 
 const DEVDEF* OwesWord(Port& port, double now) {
-  const double longest = kit::ControlLife(port.commid) / 4;
   const auto owes = std::ranges::find_if(port.controls, [&](const PendingControl& control) {
     const Station& station = *port.station(control.device->m_uchLinkAddr);
     const bool asked = port.asked && port.asked->address == control.device->m_uchLinkAddr;
     return control.state == PendingControl::kSent && station.linked && !asked &&
-           kit::Passed(now, station.lastExchange, longest);
+           kit::Passed(now, station.lastExchange, LongestOwed(port));
   });
   return owes == port.controls.end() ? nullptr : owes->device;
 }
