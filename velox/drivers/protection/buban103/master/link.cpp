@@ -54,8 +54,9 @@ bool PutBehindLink(Port& port, const Station& station, const kit::Command& comma
                          static_cast<int>(entry.size()), port.commid);
 }
 
-// What was queued for a station that has fallen silent is dropped: a write would lack a frame, and
-// every frame would hold up the line. A frame that leaves again keeps its frame-count bit.
+// What was queued for a station that has fallen silent is dropped, but for controls: a write would
+// lack a frame, and every frame would hold up the line. A frame that leaves again keeps its
+// frame-count bit.
 void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now,
                                    ByteWriter& line) {
   const ft12::Frame frame(command.frame, kAddressBytes);

@@ -2,7 +2,8 @@
 //
 // Relays take turns. A station is reset first; then its relays get the requests that are due, and
 // between them polls for class 2. While it says ACD, a burst of polls for class 1 follows. Commands
-// wait in the poll buffers and leave before the next turn. All their answers come with later polls.
+// wait in the poll buffers and leave before the next turn; where they never end, turns come between
+// them. All their answers come with later polls.
 #pragma once
 
 #include "drivers/protection/buban103/port.h"
@@ -30,7 +31,7 @@ void Receive(Port& port, const BYTE* buf, int len);
 void Tick(Port& port, double now);
 void MakeLinkRequest(Port& port, BYTE address, ft12::Request function);
 // False when it can't leave: the relay isn't linked, the line isn't ours, or there is no room.
-// `control` is the RII of a pending control.
+// `control` is the RII of a pending control, which may wait for the link.
 bool MakeBuban103LinkCommand(Port& port, const DEVDEF& device, Octets asdu, kit::Buffer buffer,
                              BYTE control = 0);
 bool QueueTogether(Port& port, const DEVDEF& device, const std::vector<Octets>& asdus);
