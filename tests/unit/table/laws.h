@@ -11,9 +11,6 @@
 //
 // Each device says its own number, so the port's points tell who wrote them: "2233" in place of
 // "1133" means that the bare device has written over the first one.
-//
-// A law that a driver can't keep yet stands in its row by the name of its case, with the title of
-// the issue that mends it. The table fails when the case holds after all.
 #pragma once
 
 #include <algorithm>
@@ -54,7 +51,6 @@ struct LawRow {
   bool (*operates)(const Frame& request) = nullptr;
   bool forgets = false;  // what was asked, when its connection ends
   bool confirms = true;  // false: nothing answers a control, and it is done when it has left
-  bool cyclic = false;   // PLCs write its outputs in each cycle
 
   // Seconds until all points are known, until a silent device is offline, and until it is tried
   // again, as the settings have them.
@@ -65,8 +61,6 @@ struct LawRow {
   // Seconds that a try in vain takes with two repeats, for a driver that tries all devices anew
   // when its line is back.
   double attempt = 0;
-
-  std::map<std::string, std::string> notYet = {};
 
   // The same line with so many devices, up to `most`. Behind a gateway, which asks one device after
   // the other, they are reached over TCP, and it says which of them is silent.

@@ -64,8 +64,7 @@ const bool added = AddLawRows({
      .addressee = [](const Frame& request) { return int{request[4]}; },
      .answer = Answer,
      .asksFor = Reads,
-     .operates = Operates,
-     .cyclic = true},
+     .operates = Operates},
 });
 
 }  // namespace

@@ -86,7 +86,6 @@ const bool added = AddLawRows({
      .answer = Answer,
      .refusal = Refusal,
      .operates = Operates,
-     .cyclic = true,
      .attempt = 1.5,
      .with = Relays,
      .most = 16},
@@ -100,7 +99,6 @@ const bool added = AddLawRows({
      .answer = Answer,
      .refusal = Refusal,
      .operates = Operates,
-     .cyclic = true,
      .attempt = 1.5},
 });
 

@@ -109,7 +109,6 @@ const bool added = AddLawRows({
      .answer = AnswerBay,
      .asksFor = [](const Frame& request) { return ReadsGroup(Behind(kFrameHead, request)); },
      .operates = [](const Frame& request) { return Executes(Behind(kFrameHead, request)); },
-     .cyclic = true,
      .offline = 120},
     {.protocol = "NET103",
      .settings = "1,1,2,3,4,5,6,3" + kPeriods + Relay(1, 1) + Relay(2, 0) + Relay(3, 3) + ",end",
@@ -122,7 +121,6 @@ const bool added = AddLawRows({
      .answer = AnswerAsdu,
      .asksFor = ReadsGroup,
      .operates = Executes,
-     .cyclic = true,
      .offline = 120},
     {.protocol = "SIPROTECT4NET103",
      // Its counters are group 6, and none of them has a point.

@@ -82,7 +82,6 @@ const bool added = AddLawRows({
      .asksFor =  // an initialisation brings no points
      [](const Frame& request) { return request[1] == 0x10 ? Frame{} : request; },
      .operates = [](const Frame& request) { return request[1] == 5; },
-     .cyclic = true,
      .starts = 6,  // with half a minute's requests to answer, too
      .offline = 60,
      .rest = 0,

@@ -600,7 +600,6 @@ Wrong ReadLessThan(int times, const Plant& plant, const LawRow& row) {
 
 // A PLC writes its outputs in each cycle, and the line takes fewer.
 Wrong OrdersWithoutAnEndLeaveReadingsTheirTurns(const LawRow& row) {
-  if (!row.cyclic) return "";
   Plant plant(row);
   plant.run(row.starts);
   plant.latency = 0.2;
@@ -682,18 +681,10 @@ class Laws : public ::testing::TestWithParam<int> {};
 
 TEST_P(Laws, Hold) {
   const LawRow& row = LawRows()[static_cast<std::size_t>(GetParam())];
-  std::set<std::string> names;
   for (const Case& one : kCases) {
-    names.insert(one.name);
     if (one.controls && row.controls.empty()) continue;
-    const Wrong wrong = one.check(row);
-    const auto known = row.notYet.find(one.name);
-    if (known == row.notYet.end())
-      EXPECT_EQ(wrong, "") << one.name;
-    else
-      EXPECT_NE(wrong, "") << one.name << " holds now: take it out of the row";
+    EXPECT_EQ(one.check(row), "") << one.name;
   }
-  for (const auto& [name, issue] : row.notYet) EXPECT_TRUE(names.contains(name)) << name;
 }
 
 INSTANTIATE_TEST_SUITE_P(Drivers, Laws, ::testing::Range(0, static_cast<int>(LawRows().size())),
