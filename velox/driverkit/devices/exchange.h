@@ -56,7 +56,7 @@ class Exchange {
   // `use` is called when the reply answers the request that left last. False: nothing has asked for
   // it, so the device reports by itself.
   bool hears(int commid, const Shown& reply, double now, FunctionRef<void()> use);
-  // On a line whose replies name nobody, one did, and another device has been asked since.
+  // Where some replies name their device: this one's came while another one was asked.
   void hearsLate(int device);
   void drop();
 

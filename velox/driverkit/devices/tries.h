@@ -7,7 +7,8 @@
 //
 // One that answered until now may have missed a frame or two: its first try waits for 1 alone.
 //
-// The roll call (rollcall.h) says what happens on the line, and how many devices answer.
+// The roll call (rollcall.h) says what happens on the line, and how many devices answer. `DNP3.0`
+// and `BUBAN103` keep 1 alone, in schedules of their own.
 #pragma once
 
 #include <optional>

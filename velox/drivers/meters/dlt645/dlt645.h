@@ -2,7 +2,7 @@
 // on a forwarding port a set of meters that a master reads.
 //
 // QZ645 is the same driver for one site's meters. Their addresses have one byte, and all of a port
-// share one list of commands; nothing is derived from their silence or their values.
+// share one list of commands. Silent ones turn invalid, but nothing is derived from their values.
 #pragma once
 
 extern const char* const gpStrDLT645ConfigInfo[114];

@@ -102,7 +102,7 @@ void VarnelPortDataProcess(int commid, Port& port, int board, kit::Bytes reply);
 void make_test_cmd(int commid, BYTE addr, BYTE bFuncCode, WORD wRegNo, WORD regNum);
 void simulator_jiaozhun(int commid);
 
-// Seals the frame and queues it; a command brings its mark among the waiting ones.
+// Seals the frame and queues it with what stands behind its tag.
 bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, kit::Frame& frame, BYTE mark = kNoMark);
 void PrintEntry(Tag tag, kit::Bytes frame);
 
