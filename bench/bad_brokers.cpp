@@ -54,6 +54,12 @@ constexpr Day kDays[] = {
     {"platform 10 s late", Day::kNone, Day::kAll, 0, 0, 10},
     {"platform 25 s late", Day::kNone, Day::kAll, 0, 0, 25},
     {"platform 35 s late", Day::kNone, Day::kAll, 0, 0, 35},
+    {"moment: a topic is refused", Day::kRefuses, Day::kTopic, 10, 300},
+    {"night: a topic is refused", Day::kRefuses, Day::kTopic, kNight, kNight},
+    {"night: a topic ends the connection", Day::kEnds, Day::kTopic, kNight, kNight},
+    {"night: a topic isn't confirmed", Day::kIgnores, Day::kTopic, kNight, kNight},
+    {"a device is never confirmed", Day::kIgnores, Day::kDevice},
+    {"one of twenty is never confirmed", Day::kIgnores, Day::kTwentieth},
 };
 constexpr int kLines = 10, kTopics = 4, kDevices = 4;
 constexpr double kTick = 0.1, kBegins = 600, kHours = 2 * 3600, kAfterwards = 2 * 3600;
@@ -111,8 +117,9 @@ class Line : MqttStandIn {
 
  private:
   struct Document {
-    int topic, device;
-    bool allowed;
+    int topic;
+    bool hasTrouble;  // while the day has it
+    bool allowed;     // then or later
     double made;
     bool there = false;
   };
@@ -136,9 +143,10 @@ class Line : MqttStandIn {
   void make(int topic) {
     const int device = dice(kDevices);
     const bool isMeant[] = {
-        false,        topic == 0, topic < 2, topic == 0 && device == 0, topic == 0 && device != 0,
+        true,         topic == 0, topic < 2, topic == 0 && device == 0, topic == 0 && device != 0,
         dice(20) == 0};
-    documents_.push_back({topic, device, !isMeant[day_.whom], now_});
+    const bool hasTrouble = isMeant[day_.whom] && day_.trouble != Day::kNone;
+    documents_.push_back({topic, hasTrouble, !hasTrouble || day_.longest > 0, now_});
     (documents_.back().allowed ? figures_.documents : figures_.others) += 1;
     missing_ += documents_.back().allowed;
   }
@@ -176,7 +184,7 @@ class Line : MqttStandIn {
     Document& document = documents_[copy.document];
     copy.read = true;
     const bool takes =
-        (document.allowed && day_.whom != Day::kAll) ||
+        !document.hasTrouble ||
         !(hasTrouble(Day::kEnds) || hasTrouble(Day::kIgnores) || hasTrouble(Day::kRefuses));
     if (takes) {
       say(document.there ? "takes again" : "takes", copy.document);

@@ -10,7 +10,7 @@
 namespace pubsub {
 namespace {
 
-constexpr std::size_t kMostWaiting = 1000, kMostBytes = 16 << 20;
+constexpr std::size_t kMostLetters = 1000, kMostBytes = 16 << 20;  // half of these under way
 constexpr std::size_t kFewestPlaces = 10;  // behind a loss: the next one would take all along
 constexpr int kMostTries = 5;
 constexpr int kMostLosses = 2;  // before one that has been on its way for long is suspect, too
@@ -35,12 +35,12 @@ bool Outbox::Trouble::rests(double now, double confirmed) const {
 }
 
 bool Outbox::takes(const Port& port) const {
-  return port.connected && !isTrying_ && underWay_ < places_ && bytes_ < kMostBytes;
+  return port.connected && !isTrying_ && underWay_ < places_ && bytes_ < kMostBytes / 2;
 }
 
 bool Outbox::holds(const std::string& topic) const {
   const auto found = topics_.find(topic);
-  if (found != topics_.end() && found->second.trouble.since != 0) return true;
+  if (found != topics_.end() && found->second.isBarred()) return true;
   return isTrying_ && std::ranges::any_of(letters_, [](const Letter& letter) {
            return letter.isAlone && letter.is(MqttDelivery::kPending) &&
                   letter.trouble.since + letter.topic->second.trouble.since != 0;
@@ -53,7 +53,7 @@ bool Outbox::send(const Port& port, const std::string& topic, std::string docume
   Letter letter{.topic = topics_.try_emplace(topic).first,
                 .document = std::move(document),
                 .fate = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending)};
-  if (letter.topic->second.trouble.since == 0 && !leaves(port, letter, TimeEx2())) return false;
+  if (!letter.topic->second.isBarred() && !leaves(port, letter, TimeEx2())) return false;
   if (fate != nullptr) *fate = letter.fate;
   letters_.push_back(std::move(letter));
   return true;
@@ -88,17 +88,19 @@ bool Outbox::leaves(const Port& port, Letter& letter, double now) {
 }
 
 void Outbox::blame(const Port& port, Letter& letter, double now) {
-  const bool isNew = letter.trouble.since == 0;
-  if (confirmed_ > letter.trouble.last) ++letter.tries;
-  letter.trouble.add(now);
-  // Neither a reason, nor silence on all topics, nor a second try with one that is too large says
-  // anything about its topic.
   Topic& topic = letter.topic->second;
-  const bool isTopics =
-      port.connected ? kit::Passed(now, letter.left, kLatestRefusal) && confirmed_ > letter.left
-                     : isNew || topic.trouble.since != 0;
-  if (!isTopics) return;
-  topic.hangsUp = !port.connected;
+  const bool isNew = letter.trouble.since == 0;
+  if (topic.confirmed > letter.trouble.last) ++letter.tries;
+  letter.trouble.add(now);
+  // It isn't the topic when the broker has confirmed another one there meanwhile, when it is silent
+  // on all topics, or when it was this one before.
+  const auto answer = !port.connected                                 ? Topic::kHangsUp
+                      : kit::Passed(now, letter.left, kLatestRefusal) ? Topic::kIgnores
+                                                                      : Topic::kRefuses;
+  if (topic.confirmed > letter.left || (answer == Topic::kIgnores && confirmed_ <= letter.left) ||
+      (answer == Topic::kHangsUp && !isNew && topic.trouble.since == 0))
+    return;
+  topic.answer = answer;
   const double before = topic.trouble.last - topic.trouble.since;
   topic.trouble.add(now);
   if (before < kTold && topic.trouble.last - topic.trouble.since >= kTold &&
@@ -110,7 +112,7 @@ void Outbox::blame(const Port& port, Letter& letter, double now) {
 void Outbox::noteAnswers(const Port& port, double now) {
   for (Letter& letter : letters_)
     if (letter.is(MqttDelivery::kDelivered)) {
-      confirmed_ = now;
+      letter.topic->second.confirmed = confirmed_ = now;
       letter.topic->second.trouble = {};
       places_ = std::min(places_ + 1, kMostPlaces);
     }
@@ -141,13 +143,14 @@ void Outbox::noteLosses(const Port& port, double now) {
   }
 }
 
-// The oldest make room.
+// The oldest make room, but not what is under way.
 void Outbox::giveUp(const Port& port) {
-  std::size_t waiting = 0, bytes = 0;
+  std::size_t letters = 0, bytes = 0;
   for (auto letter = letters_.rbegin(); letter != letters_.rend(); ++letter) {
-    if (letter->receipt) continue;
+    if (!letter->receipt && (letters >= kMostLetters || bytes >= kMostBytes))
+      letter->tries = kMostTries;
+    ++letters;
     bytes += letter->document.size();
-    if (++waiting > kMostWaiting || bytes > kMostBytes) letter->tries = kMostTries;
   }
   std::erase_if(letters_, [&](const Letter& letter) {
     const bool isDelivered = letter.is(MqttDelivery::kDelivered);
@@ -165,12 +168,16 @@ void Outbox::look(double now) {
   for (auto& [name, topic] : topics_) {
     if (!topic.isUsed && kit::Passed(now, topic.trouble.last, kLongestRest)) topic.trouble = {};
     topic.isUsed = topic.isUnderWay = false;
+    topic.next = nullptr;
   }
   underWay_ = bytes_ = 0;
   isBusy_ = isTrying_ = false;
-  for (const Letter& letter : letters_) {
+  for (Letter& letter : letters_) {
     Topic& topic = letter.topic->second;
     topic.isUsed = true;
+    if (!letter.receipt &&
+        (topic.next == nullptr || letter.trouble.last < topic.next->trouble.last))
+      topic.next = &letter;
     if (!letter.is(MqttDelivery::kPending)) continue;
     ++underWay_;
     bytes_ += letter.document.size();
@@ -181,47 +188,39 @@ void Outbox::look(double now) {
   }
 }
 
+bool Outbox::isDue(const Letter& letter, double now) const {
+  const Topic& topic = letter.topic->second;
+  return !letter.receipt && !letter.trouble.rests(now, confirmed_) &&
+         (topic.trouble.since == 0 ||
+          (&letter == topic.next && !topic.isUnderWay && !topic.trouble.rests(now, confirmed_)));
+}
+
 // Of those that may end the connection, whose topic and who himself was tried least lately.
-Outbox::Letter* Outbox::next(double now) {
+Outbox::Letter* Outbox::nextSuspect(double now) {
   Letter* next = nullptr;
   const auto lastTry = [](const Letter& letter) {
     return std::pair(letter.topic->second.trouble.last, letter.trouble.last);
   };
-  const auto isResting = [&](const Topic& topic) {
-    return topic.trouble.since != 0 && (topic.isUnderWay || topic.trouble.rests(now, confirmed_));
-  };
-  for (Letter& letter : letters_) {
-    const Topic& topic = letter.topic->second;
-    if (!letter.receipt && (letter.isSuspect || (topic.trouble.since != 0 && topic.hangsUp)) &&
-        (next == nullptr || lastTry(letter) < lastTry(*next)) &&
-        !letter.trouble.rests(now, confirmed_) && !isResting(topic))
+  for (Letter& letter : letters_)
+    if ((letter.isSuspect || letter.topic->second.hangsUp()) && isDue(letter, now) &&
+        (next == nullptr || lastTry(letter) < lastTry(*next)))
       next = &letter;
-  }
   return next;
 }
 
-// While one leaves alone, nothing else does: it would be lost along with it, or bring it under
-// suspicion.
+// While a suspect leaves alone, nothing else does: it would be lost along with it, or become
+// suspect, too. Half of the places are for new ones.
 void Outbox::repeat(const Port& port, double now) {
-  while (!isTrying_) {
-    Letter* const letter = next(now);
-    if (letter == nullptr) break;
-    isTrying_ = true;
-    if (isBusy_ || !leaves(port, *letter, now)) return;
-    letter->isAlone = true;
-    look(now);
-  }
   if (isTrying_) return;
+  if (Letter* const suspect = nextSuspect(now)) {
+    isTrying_ = true;
+    if (!isBusy_ && leaves(port, *suspect, now)) suspect->isAlone = true;
+    return;
+  }
   for (Letter& letter : letters_) {
-    Topic& topic = letter.topic->second;
-    if (letter.receipt || letter.isSuspect || letter.trouble.rests(now, confirmed_)) continue;
-    if (letter.trouble.since != 0 && underWay_ > places_ / 2)
-      continue;  // the others are for new ones
-    if (topic.trouble.since != 0 &&
-        (topic.hangsUp || topic.isUnderWay || topic.trouble.rests(now, confirmed_)))
-      continue;
+    if (!isDue(letter, now) || (letter.trouble.since != 0 && underWay_ > places_ / 2)) continue;
     if (!takes(port) || !leaves(port, letter, now)) return;
-    topic.isUnderWay = true;
+    letter.topic->second.isUnderWay = true;
   }
 }
 

@@ -10,10 +10,12 @@
 //   connection ends again is it, and the others go on.
 // - It may not allow a topic, and end the connection for each of its documents, or never confirm
 //   any. Then the topic rests: one leaves at a time, until the broker confirms it.
-// - It may refuse one with a reason. That says nothing about the others.
+// - It may refuse them with a reason. Then only those rest that it has refused: the next one may
+//   be another device's.
 //
-// Or the broker itself is in trouble. So only those tries in vain count between which it has
-// confirmed something else; after five of them a document is given up.
+// The topic may be allowed again, or the broker itself be in trouble. So only those tries in vain
+// count between which it has confirmed another one on that topic; after five of them a document is
+// given up.
 #pragma once
 
 #include <deque>
@@ -49,11 +51,19 @@ class Outbox {
     void add(double now);
     bool rests(double now, double confirmed) const;
   };
+  struct Letter;
   struct Topic {
     Trouble trouble;
-    bool hangsUp = false;     // that is what the broker does, else it never answers
+    // What the broker does with its documents instead of confirming them.
+    enum { kRefuses, kIgnores, kHangsUp } answer = kRefuses;
+    double confirmed = 0;     // when it has confirmed one last
+    Letter* next = nullptr;   // of those that wait, the one that was tried least lately
     bool isUsed = false;      // it has documents here
     bool isUnderWay = false;  // the broker has yet to answer one
+
+    // A refusal costs nobody anything, so new ones leave all the same.
+    bool isBarred() const { return trouble.since != 0 && answer != kRefuses; }
+    bool hangsUp() const { return trouble.since != 0 && answer == kHangsUp; }
   };
   struct Letter {
     std::map<std::string, Topic>::iterator topic;
@@ -77,7 +87,8 @@ class Outbox {
   void noteLosses(const MQTT_SUBPORTPARAM& port, double now);
   void giveUp(const MQTT_SUBPORTPARAM& port);
   void look(double now);
-  Letter* next(double now);
+  bool isDue(const Letter& letter, double now) const;
+  Letter* nextSuspect(double now);
   void repeat(const MQTT_SUBPORTPARAM& port, double now);
 
   std::map<std::string, Topic> topics_;

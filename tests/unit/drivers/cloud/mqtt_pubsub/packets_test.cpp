@@ -137,28 +137,46 @@ TEST(Packets, ThatALineLosesLeaveAgainInOrder) {
   site.loseUnconfirmed();
   site.tick();
   site.online = site.confirming = true;
-  site.tick();
+  site.run(90ms);
   EXPECT_EQ(site.published(), both);
   site.run(20s);
   EXPECT_EQ(site.published(), "");
 }
 
-// A broker may refuse a document for good, while it takes others.
+// A broker may refuse a document for good, while it takes others on its topic.
 TEST(Packets, ThatTheBrokerRefusesAreGivenUpInTheEnd) {
   Site site;
-  site.ignored = "scan";
-  site.put(8, kScan);
+  site.confirming = false;
+  site.put(6, R"([{"sensor_device_id":2,"n":"bad"}])");
   int tries = 0;
   for (int second = 0; second < 600; ++second) {
+    site.run(990ms);
+    const bool isRefused = site.published().find("bad") != std::string::npos;
+    tries += isRefused;
+    isRefused ? site.loseUnconfirmed() : site.confirm();
     site.put(6, R"([{"sensor_device_id":2}])");
-    site.tick();
-    const std::string sent = site.published();
-    EXPECT_THAT(sent, testing::HasSubstr("crane/"));
-    tries += sent.find("scan/") != sent.npos;
-    site.loseUnconfirmed();
-    site.run(960ms);
   }
-  EXPECT_EQ(tries, 5);
+  EXPECT_EQ(tries, 6);
+}
+
+// It may refuse a whole topic, with a reason, until somebody allows it.
+TEST(Packets, OnATopicThatIsAllowedInTheEndAllArrive) {
+  Site site;
+  site.ignored = "scan";
+  int left = 0;
+  for (int second = 0; second < 600; ++second) {
+    site.put(8, R"([{"n":)" + std::to_string(second) + "}]");
+    site.put(6, R"([{"sensor_device_id":2}])");
+    site.run(990ms);
+    const std::string sent = site.published();
+    for (std::size_t at = 0; (at = sent.find("scan/", at)) != sent.npos; ++at) ++left;
+    site.loseUnconfirmed();
+  }
+  EXPECT_LT(left, 700);
+  site.ignored = "-";
+  site.run(301s);
+  const std::string sent = site.published();
+  EXPECT_EQ(std::ranges::count(sent, '['), 600);
 }
 
 // When it refuses everything, it is the broker that is in trouble, and it may be so for long.
@@ -251,19 +269,20 @@ TEST(Packets, OnATopicThatIsNotAllowedSilenceNoOthers) {
       if (allowedBefore) site.put(8, kScan);
       site.tick();
       site.published();
-      int losses = 0, scans = 0, heard = 0;
+      int losses = 0, scans = 0, heard = 0, now = 0, left = 0;
       const auto run = [&](int seconds, bool allowed) {
         if (!allowed && !ends) site.ignored = "scan";
-        for (int second = 0; second < seconds; ++second) {
-          site.put(8, kScan);
+        for (int second = 0; second < seconds; ++second, ++now) {
+          if (allowed || ends || second % 60 < 10) site.put(8, kScan);
           site.put(6, R"([{"sensor_device_id":2}])");
           site.confirming = allowed || !ends;
           site.tick();
           const std::string sent = site.published();
           const std::size_t scan = sent.find("scan/");
           scans += scan != sent.npos;
-          // What the client is no longer told of, and what the end of the connection takes along.
-          const bool lost = !allowed && (ends ? scan != sent.npos : second % 60 == 59);
+          if (scan != sent.npos) left = now;
+          // What the client has waited for in vain, and what the end of the connection takes along.
+          const bool lost = !allowed && (ends ? scan != sent.npos : now == left + 21);
           losses += lost && ends;
           heard += sent.substr(0, ends && lost ? scan : sent.npos).find("crane/") != sent.npos;
           site.online = !lost || !ends;
