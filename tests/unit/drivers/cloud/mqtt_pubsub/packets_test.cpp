@@ -206,6 +206,22 @@ TEST(Packets, WaitForABrokerThatTakesNothing) {
   }
 }
 
+// What is under way has its place when all of it has to wait.
+TEST(Packets, ThatAreLargeOutlastTheLine) {
+  Site site;
+  site.tick();
+  site.confirming = false;
+  std::vector<MqttReceipt> fates(1);
+  while (site.port().outbox.send(site.port(), "t", std::string(5 << 20, 'x'), &fates.back()))
+    fates.emplace_back();
+  fates.pop_back();
+  EXPECT_GE(fates.size(), 2U);
+  site.online = false;
+  site.loseUnconfirmed();
+  site.tick();
+  for (const MqttReceipt& fate : fates) EXPECT_EQ(*fate, MqttDelivery::kPending);
+}
+
 // Some brokers throw away what comes too fast, without a word.
 TEST(Packets, ThatTheBrokerNeverConfirmsHoldUpNoOthersForLong) {
   Site site;
