@@ -80,6 +80,7 @@ class Line : MqttStandIn {
  public:
   Line(const Day& day, int number, bool talks)
       : day_(day), talks_(talks), dice_(static_cast<unsigned>(1000 * (&day - kDays) + number)) {
+    SetTestClock(1e6);  // so that it goes the same way alone
     SetMqttStandIn(this);
     mqt_opts opts;
     mqtt_create_client(0, &opts);
@@ -255,7 +256,6 @@ class Line : MqttStandIn {
 
 int main(int count, char** words) {
   SetPathRoot("/dev/null");  // no log
-  SetTestClock(1e6);
   SioParam[0].iForceSendFlag = 1;
   const int only = count > 1 ? std::atoi(words[1]) : 0, line = count > 2 ? std::atoi(words[2]) : 0;
   std::printf("%34s documents   lost  latest  twice  of others  left  connections\n", "");
