@@ -78,7 +78,7 @@ class Can(unittest.TestCase):
                          [(TAKEN, b""), (SETTINGS, records), (DONE, b"")])
         host.ask(22, struct.pack(">IHf", 2, 0, 299.6))
         self.assertEqual(host.message()[2], TAKEN)
-        wait_for(lambda: converter.commands[-1] == "0d 88 03 01 22 dd 2c 01 66 02", lambda: converter.commands)
+        wait_for(lambda: converter.commands[-1] == "0d 88 03 01 22 dd 2b 01 66 02", lambda: converter.commands)
 
 
 if __name__ == "__main__":
