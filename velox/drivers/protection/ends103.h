@@ -2,8 +2,8 @@
 // or a pick-up only that it comes, and no interrogation tells these. So a signal has no end until
 // one has told its state, or an "off" comes after all.
 //
-//     const bool ends = protection::TellsEnd(commid, point, on, isState);  // with all that it
-//     tells
+//     // with all that it tells
+//     const bool ends = protection::TellsEnd(commid, point, on, isState);
 //
 // `isState`: it was asked for, and is no list of what has happened.
 #pragma once

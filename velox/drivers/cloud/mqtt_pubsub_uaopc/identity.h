@@ -7,7 +7,7 @@
 namespace uapubsub {
 
 // Under the lock. An IEC 61850 device that has told its identity gives the topic; all others get
-// their identity from it. A port without a client id gets one from the first device.
+// their identity from it. A port without a client id gets one from the first to begin.
 void SettleIdentity(Port& port, Device& device, int provport, int provdevidx);
 
 // Fills in the archive's template and puts it among the device's waiting files.
