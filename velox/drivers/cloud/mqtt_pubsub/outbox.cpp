@@ -155,7 +155,10 @@ void Outbox::giveUp(const Port& port) {
   std::erase_if(letters_, [&](const Letter& letter) {
     const bool isDelivered = letter.is(MqttDelivery::kDelivered);
     if (!isDelivered && letter.tries < kMostTries) return false;
-    if (!isDelivered && letter.topic->second.trouble.since == 0)
+    const Topic& topic = letter.topic->second;
+    // Others on its topic were confirmed meanwhile, so it is this one.
+    const bool isOwn = letter.trouble.since != 0 && topic.confirmed > letter.trouble.since;
+    if (!isDelivered && (topic.trouble.since == 0 || isOwn))
       VLOG("port %d: the broker refuses a document of %zu bytes on %s, which is given up\n",
            port.commid + 1, letter.document.size(), letter.topic->first.c_str());
     *letter.fate = isDelivered ? MqttDelivery::kDelivered : MqttDelivery::kFailed;

@@ -13,6 +13,7 @@
 #include "base/file.h"
 #include "base/paths.h"
 #include "cloudbench.h"
+#include "support/runninglog.h"
 
 namespace {
 
@@ -145,6 +146,7 @@ TEST(Packets, ThatALineLosesLeaveAgainInOrder) {
 
 // A broker may refuse a document for good, while it takes others on its topic.
 TEST(Packets, ThatTheBrokerRefusesAreGivenUpInTheEnd) {
+  std::filesystem::remove(FilePath(paths::kRunningLog));
   Site site;
   site.confirming = false;
   site.put(6, R"([{"sensor_device_id":2,"n":"bad"}])");
@@ -157,6 +159,7 @@ TEST(Packets, ThatTheBrokerRefusesAreGivenUpInTheEnd) {
     site.put(6, R"([{"sensor_device_id":2}])");
   }
   EXPECT_EQ(tries, 6);
+  EXPECT_THAT(Logged("which is given up"), testing::HasSubstr("bytes on crane/"));
 }
 
 // It may refuse a whole topic, with a reason, until somebody allows it.
