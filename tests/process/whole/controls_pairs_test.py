@@ -196,18 +196,7 @@ class A101(Gated, protection_stations.A101):
                 else does(code, data))
 
 
-class Serial103(Gated, protection_stations.Serial103Master):
-    def start(self):
-        super().start()
-        for relay in self.relays:
-            def command(asdu, relay=relay, does=relay.command):
-                if (asdu[6] & 3 == serial103.ON) in self.refused:
-                    return relay.say(1, 21, asdu[4], asdu[5], [asdu[6], 0, 0, 0, 0, asdu[7]])
-                return does(asdu)
-            relay.command = command
-
-
-class Iec61850(Gated, bridges_stations.Iec61850Client):
+class LateWord(Gated):
     """It takes one request at a time. An order can't leave while a reading waits for its answer, so
     only the order's own one is held up."""
     holds = False
@@ -216,14 +205,31 @@ class Iec61850(Gated, bridges_stations.Iec61850Client):
         self.holds = holds
         return super().manner(loses, False, refuses)
 
+    def ordered(self):
+        if self.holds:
+            self.answers.clear()
+
+
+class Serial103(LateWord, protection_stations.Serial103Master):
+    def start(self):
+        super().start()
+        for relay in self.relays:
+            def command(asdu, relay=relay, does=relay.command):
+                self.ordered()
+                if (asdu[6] & 3 == serial103.ON) in self.refused:
+                    return relay.say(1, 21, asdu[4], asdu[5], [asdu[6], 0, 0, 0, 0, asdu[7]])
+                return does(asdu)
+            relay.command = command
+
+
+class Iec61850(LateWord, bridges_stations.Iec61850Client):
     def start(self):
         super().start()
         does = self.ied._answer
 
         def answer(ied, tag, request):
             if tag == 0xA5 and b"$Oper" in request:
-                if self.holds:
-                    self.answers.clear()
+                self.ordered()
                 value = mms.values_of(mms.elements(request)[1][1])[0][0]
                 if value in self.refused:
                     return ied.answer(mms.tlv(0xA5, mms.tlv(0x80, b"\3")))
