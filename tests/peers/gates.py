@@ -28,6 +28,7 @@ def success(content=""):
 class Request(http.server.BaseHTTPRequestHandler):
     """Waits in its server's queue until the test answers it."""
     protocol_version = "HTTP/1.1"
+    disable_nagle_algorithm = True  # else a body waits 40 ms for the acknowledgement of its head
 
     def do_GET(self):
         body = self.rfile.read(int(self.headers.get("Content-Length", 0)))
