@@ -124,6 +124,16 @@ TEST(XmlDaServer, TheEleventhSubscriptionGetsThePlaceOfWhoIsMostOverdue) {
   EXPECT_TRUE(server.refresh(handles[kGoneWithALongRate]));
 }
 
+// Clients that have gone may have named a ping rate of days.
+TEST(XmlDaServer, APlaceIsKeptForTenMinutesAtMost) {
+  Server server;
+  for (int i = 0; i < 10; ++i) EXPECT_NE(server.subscribe(2'000'000'000), "");
+  AdvanceTestClock(600);
+  EXPECT_EQ(server.subscribe(5000), "");
+  AdvanceTestClock(21);
+  EXPECT_NE(server.subscribe(5000), "");
+}
+
 TEST(XmlDaServer, ASubscriptionHasAGreatestSize) {
   Server server;
   ns1__SubscribeRequestItemList list;

@@ -1,6 +1,7 @@
 // The server's records, and what its files call of each other.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <deque>
 #include <map>
@@ -52,12 +53,16 @@ struct OPCXMLDASERVER_SUBSCRIPTION_INFO {
   std::optional<Shown> shown;  // when it was reported last
 };
 
+// In seconds: for a client that names no ping rate, and the longest that keeps a place.
+inline constexpr double kOwnPingRate = 600;
+
 struct Subscription {
   std::string ServerSubHandle;  // empty: the slot is free
   std::vector<OPCXMLDASERVER_SUBSCRIPTION_INFO> items;
   double pingRate = 0, polled = 0;  // seconds
 
-  double due() const { return polled + pingRate; }
+  // A client that has gone may have named days.
+  double due() const { return polled + std::min(pingRate, kOwnPingRate); }
 };
 
 struct OPCXMLDASERVERDEVDEF {

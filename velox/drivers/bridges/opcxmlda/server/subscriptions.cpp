@@ -25,8 +25,8 @@ constexpr auto kStep = 50ms;
 constexpr std::size_t kMostItems = 10'000;
 constexpr std::size_t kAtOnce = 200;  // items that are looked at under one lock
 constexpr auto kLongestHold = 10s, kLongestWait = 100s;
-// In seconds. Ten others may each keep a client waiting for two; one may name no ping rate.
-constexpr double kLate = 20, kOwnPingRate = 600;
+// In seconds. Ten others may each keep a client waiting for two.
+constexpr double kLate = 20;
 
 std::optional<std::string> Kept(const char* text) {
   return text != nullptr ? std::optional<std::string>(text) : std::nullopt;
