@@ -32,11 +32,13 @@ class Entrances : public testing::Test {
             .link = "1883,10.0.0.8,3,0,0.0.0.0,0",
             .driver = &idle};
   }
+  // With the number 0 it tells none.
   void registers(int commid, const std::string& gate, int number,
                  const std::string& kind = "GateType=3&GateDirection=0") {
-    bench.say("GET " + kApi + "/reg?RegionNo=R&RegionType=1&" + kind + "&GateNo=" + gate +
-                  "&GatePort=" + std::to_string(number) +
-                  "&GateChannel=2&HttpServerPort=900 HTTP/1.1\r\n\r\n",
+    const std::string numbers =
+        number == 0 ? "" : "&GatePort=" + std::to_string(number) + "&GateChannel=2";
+    bench.say("GET " + kApi + "/reg?RegionNo=R&RegionType=1&" + kind + "&GateNo=" + gate + numbers +
+                  "&HttpServerPort=900 HTTP/1.1\r\n\r\n",
               commid);
     EXPECT_THAT(bench.nextBody(commid), HasSubstr("注册成功"));
   }
@@ -102,6 +104,22 @@ TEST_F(Entrances, ATurnstileThatAnotherCloudsHasReplacedInTheListIsNoOther) {
   EXPECT_EQ(opens(2, 1), "nothing");
   registers(0, "T1", 1);
   EXPECT_EQ(opens(2, 1), "10.0.0.0");
+}
+
+TEST_F(Entrances, ATurnstileThatHasToldNoNumbersMayHaveAnyOfItsClouds) {
+  registers(0, "T1", 0);
+  registers(4, "T1", 5);
+  EXPECT_EQ(opens(2, 1), "10.0.0.0");
+  EXPECT_EQ(opens(5, 1), "nothing");
+
+  CPSBSMZZJReadGlobalConfig();  // as after a restart, when none has spoken yet
+  bench.port(3).downlink.lastHeard = {};
+  SioParam[3].NetCommIpAddr = inet_addr("10.0.0.9");
+  EXPECT_EQ(opens(2, 1), "10.0.0.0");
+
+  registers(1, "T2", 2);
+  EXPECT_EQ(opens(2, 2), "10.0.0.1");
+  EXPECT_EQ(opens(2, 1), "nothing");  // T1, or one that hasn't registered yet
 }
 
 TEST_F(Entrances, AGateIsTheSameAtEachPortOfItsCloud) {

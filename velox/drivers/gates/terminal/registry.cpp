@@ -353,17 +353,18 @@ void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate) {
 bool DialGate(Port& downlink) {
   const Command& command = *downlink.downlink.command;
   const Server last = downlink.downlink.lastHeard;
-  std::optional<Server> named;
+  std::optional<Server> named, unnumbered;
   for (const REG_PARAM_CTRL& gate : reg_gate_list) {
-    if (gate.GatePort != command.sensorDeviceId || gate.GateChannel != command.portId ||
-        !IsCalledBy(&downlink, gate))
-      continue;
+    if (!IsCalledBy(&downlink, gate)) continue;
+    if (gate.GatePort == 0 && gate.GateChannel == 0) unnumbered = ServerOf(gate);
+    if (gate.GatePort != command.sensorDeviceId || gate.GateChannel != command.portId) continue;
     // An entry and an exit may share both numbers: then the one that spoke last is meant.
     if (!named || ServerOf(gate) == last) named = ServerOf(gate);
   }
   // Another cloud's count, too: in an older version's list they may stand in place of this one's.
-  if (!named && CallsSeveral(nullptr)) return false;
-  Dial(downlink, named.value_or(last));
+  // But one that has told no numbers may have any.
+  if (!named && CallsSeveral(unnumbered ? &downlink : nullptr)) return false;
+  Dial(downlink, named.value_or(unnumbered.value_or(last)));
   return true;
 }
 
