@@ -149,9 +149,8 @@ void LogOtherPoints(int commid, const DLT645PORTDEF& port, const Declared& decla
   const auto taken = [](const PointBlock& last) { return last.first + last.count; };
   const int allAnalogs = taken(port.psDevices.back().analogs);
   const int allCounters = taken(port.psDevices.back().counters);
-  const bool declares =
-      declared.values + declared.analogAlarms + declared.digitalAlarms + declared.counterAlarms > 0;
-  if (analogs <= line.AiNum && counters <= line.PiNum && (declares || line.AiNum <= allAnalogs) &&
+  const bool alarms = declared.analogAlarms + declared.digitalAlarms + declared.counterAlarms > 0;
+  if (analogs <= line.AiNum && counters <= line.PiNum && (alarms || line.AiNum <= allAnalogs) &&
       line.PiNum <= allCounters)
     return;
   VLOG("port %d: its line has %d analogs and %d counters, its meters' commands take %d and %d\n",

@@ -89,20 +89,31 @@ TEST(Dlt645, ALineWithOtherPointsThanItsMetersIsTold) {
     const char* settings;
     int analogs, counters;
     bool isTold, forwards = false;
-  } cases[] = {{kDemands, 4, 0, true},       {kDemands, 7, 0, true},   {kDemands, 8, 0, false},
-               {kDemands, 12, 0, false},     {kDemands, 13, 0, true},  {kDemands, 12, 1, true},
-               {kEnergies, 0, 5, true},      {kEnergies, 0, 6, false}, {kEnergies, 0, 10, false},
-               {kDemands, 0, 0, false, true}};
+    const char* declared = "";
+  } cases[] = {{kDemands, 4, 0, true},
+               {kDemands, 7, 0, true},
+               {kDemands, 8, 0, false},
+               {kDemands, 12, 0, false},
+               {kDemands, 13, 0, true},
+               {kDemands, 12, 1, true},
+               {kEnergies, 0, 5, true},
+               {kEnergies, 0, 6, false},
+               {kEnergies, 0, 10, false},
+               {kDemands, 0, 0, false, true},
+               {kDemands, 12, 0, false, false, "6,YC\n"},
+               {kDemands, 14, 0, true, false, "7,YC\n"},
+               {kDemands, 14, 0, false, false, "6,YC\n1,YCALARM\n"}};
   for (const auto& c : cases) {
     std::filesystem::remove(FilePath(paths::kRunningLog));
     const PortBench port{{BenchPort{.protocol = "DLT645",
                                     .settings = c.settings,
                                     .forwarding = c.forwards,
                                     .analogs = c.analogs,
-                                    .counters = c.counters}}};
+                                    .counters = c.counters}},
+                         {{"inf/m.inf", c.declared}}};
     const std::string log = ReadFile(FilePath(paths::kRunningLog)).value_or("");
     EXPECT_EQ(log.find("port 1: its line has") != log.npos, c.isTold)
-        << c.analogs << " analogs, " << c.counters << " counters: " << log;
+        << c.declared << c.analogs << " analogs, " << c.counters << " counters: " << log;
   }
 }
 
