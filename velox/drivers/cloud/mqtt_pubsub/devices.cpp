@@ -87,19 +87,24 @@ void SetUp(Port& port, Device& device) {
     AddTopic(port, device.opts.topic);
 }
 
-// The log says which devices publish nothing, since nothing else does.
+// The log says which devices publish nothing, since nothing else does. Those of the first one's
+// flavour stand in its documents, but for tpwk.
 void LogSilentOnes(const Port& port) {
-  for (const Device& device : port.m_psDevices) {
+  const auto& devices = port.m_psDevices;
+  const auto isSilent = [&devices](const Device& behind) {
+    return behind.flavour != devices.front().flavour || Is(behind, kTpwk);
+  };
+  for (const Device& device : devices) {
     if (device.flavour == nullptr) return;
     if (!device.flavour->wholePort) continue;
-    if (device.index > 0)
-      VLOG("port %d: device %d publishes nothing: %s must be the first device\n", port.commid + 1,
-           device.index + 1, device.flavour->m_pDevType);
-    else if (port.m_psDevices.size() > 1)
+    if (device.index == 0 && std::any_of(devices.begin() + 1, devices.end(), isSilent))
       VLOG(
           "port %d: %s speaks for the whole port: the devices behind it publish nothing by "
           "themselves\n",
           port.commid + 1, device.flavour->m_pDevType);
+    if (device.index > 0 && isSilent(device))
+      VLOG("port %d: device %d publishes nothing: %s must be the first device\n", port.commid + 1,
+           device.index + 1, device.flavour->m_pDevType);
   }
 }
 

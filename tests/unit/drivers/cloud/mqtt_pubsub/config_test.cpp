@@ -137,6 +137,27 @@ TEST(CloudConfig, TwoThatPublishAsOneRvlpDeviceAreTold) {
   }
 }
 
+// Whoever is told so takes them away.
+TEST(CloudConfig, DevicesThatPublishNothingAreToldAndNoOthers) {
+  const std::string whole =
+      " speaks for the whole port: the devices behind it publish nothing by themselves\n";
+  const std::pair<std::vector<std::string>, std::string> cases[] = {
+      {{"nq_halden,1", "nq_halden,1"}, ""},
+      {{"aqara,2,up", "aqara,2,up"}, ""},
+      {{"tpwk,1", "tpwk,1"},
+       "port 2: tpwk" + whole +
+           "port 2: device 2 publishes nothing: tpwk must be the first device\n"},
+      {{"nq_halden,1", "mora,1,a"}, "port 2: nq_halden" + whole},
+      {{"mora,1,a", "nq_halden,1"},
+       "port 2: device 2 publishes nothing: nq_halden must be the first device\n"},
+  };
+  for (const auto& [devices, told] : cases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const CloudBench bench({.devices = devices});
+    EXPECT_EQ(Logged("nothing"), told) << devices[0] << " " << devices[1];
+  }
+}
+
 TEST(CloudConfig, ChineseTextsLeaveAsUtf8) {
   const std::string water = "\xCB\xAE\xCE\xBB";  // 水位
   CloudBench bench{{.devices = {"mora,1," + water + ",,,1," + water, "aqara,1," + water},
