@@ -394,6 +394,15 @@ TEST(Rvlp, ASubscriberAnswersForThePublisherOfItsId) {
   }
 }
 
+TEST(Rvlp, ADeviceThatOnlySubscribesRefusesAndTheLogSaysSo) {
+  CloudBench bench{{.devices = {"rvlp,0,,,7", "rvlp,1,,,8"}}};
+  bench.deliver("down", Write(R"("varId":"Ua","writeValue":1)"));
+  EXPECT_EQ(bench.commands() + bench.published(), kNotWritten);
+  EXPECT_EQ(Logged("refused"),
+            "port 2: the cloud's command for \"Ua\" is refused: no device of its id has role 1 or "
+            "2\n");
+}
+
 TEST(Rvlp, SetsTheClockWithoutVouchingForIt) {
   Cloud cloud("rvlp");
   const auto clockAfter = [&](const std::string& execmd, bool retained = false) {

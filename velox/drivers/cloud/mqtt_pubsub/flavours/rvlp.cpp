@@ -128,19 +128,24 @@ std::optional<bool> write_single_var_data(const Port& port, const Device& device
 std::string resp_cmdid_87(const Port& port, const Inbound& message) {
   const std::string varId = TextOrNumber(message.json["varId"]).value_or("");
   const std::optional<float> value = DecimalOf(message.json["writeValue"]);
+  const auto takesIt = [asked = DeviceAsked(message.json)](const Device& device) {
+    return device.isListed() && device.devId == asked;
+  };
   std::optional<bool> last;
   bool known = false, refused = false;
   for (const Device& device : port.m_psDevices) {
     if (varId.empty() || !value) break;
-    if (!device.isListed() || device.devId != DeviceAsked(message.json)) continue;
+    if (!takesIt(device)) continue;
     last = write_single_var_data(port, device, varId, *value, message.orders);
     known = known || last;
     refused = refused || last == false;
     message.orders.nextDevice();
   }
   if (!known)
-    message.orders.refuse(varId, value ? "no analog or digital of its device has that name"
-                                       : "its value is no number");
+    message.orders.refuse(varId, !value ? "its value is no number"
+                                 : std::ranges::any_of(port.m_psDevices, takesIt)
+                                     ? "no analog or digital of its device has that name"
+                                     : "no device of its id has role 1 or 2");
   return Closed(Head(port, kWriteReply), last == true && !refused);
 }
 
