@@ -40,9 +40,10 @@ struct Server : PortBench {
     const auto& answers = response.RItemList->Items;
     return answers.empty() ? "" : std::string(View(answers[0].ResultID));
   }
-  std::string subscribe(int pingRate) {
+  std::string subscribe(int pingRate, const char* item = "") {
     ns1__SubscribeRequestItemList list;
     list.Items.resize(1);
+    list.Items[0].ItemName = engine.text(item);
     _ns1__Subscribe request;
     request.ItemList = &list;
     request.SubscriptionPingRate = pingRate;
@@ -56,6 +57,17 @@ struct Server : PortBench {
     _ns1__SubscriptionPolledRefreshResponse response;
     EXPECT_EQ(SubscriptionPolledRefresh(engine.context, request, response), SOAP_OK);
     return response.InvalidServerSubHandles.empty();
+  }
+  // What one request for the changes of all these is told.
+  std::string changes(std::vector<std::string> handles) {
+    _ns1__SubscriptionPolledRefresh request;
+    for (std::string& handle : handles) request.ServerSubHandles.push_back(handle.data());
+    _ns1__SubscriptionPolledRefreshResponse response;
+    EXPECT_EQ(SubscriptionPolledRefresh(engine.context, request, response), SOAP_OK);
+    std::string values;
+    for (const auto& list : response.RItemList)
+      for (const ns1__ItemValue& item : list.Items) values += std::string(item.Value->text) + " ";
+    return values;
   }
 
   kit::Stop stop;
@@ -132,6 +144,33 @@ TEST(XmlDaServer, APlaceIsKeptForTenMinutesAtMost) {
   EXPECT_EQ(server.subscribe(5000), "");
   AdvanceTestClock(21);
   EXPECT_NE(server.subscribe(5000), "");
+}
+
+// The answer with the last change may have been lost behind a silent line.
+TEST(XmlDaServer, WhoComesBackLateHearsAllItemsOnce) {
+  constexpr struct {
+    int pingRate;
+    double silence;
+    const char* told;
+  } kCases[] = {
+      {5000, 5.9, ""},  // its timer starts when it has our answer
+      {5000, 15, "true true "},
+      {3'600'000, 1200, ""},
+      {3'600'000, 3700, "true true "},
+  };
+  for (const auto& [pingRate, silence, told] : kCases) {
+    Server server;
+    const char contact[] = "DiData.prov0001_001d0001";
+    const std::vector both{server.subscribe(pingRate, contact),
+                           server.subscribe(pingRate, contact)};
+    server.setDigital(0, 0);
+    EXPECT_EQ(server.changes(both), "false false ");
+    server.setDigital(0, 1);
+    EXPECT_EQ(server.changes(both), "true true ");
+    AdvanceTestClock(silence);
+    EXPECT_EQ(server.changes(both), told) << pingRate << ", " << silence;
+    EXPECT_EQ(server.changes(both), "");
+  }
 }
 
 TEST(XmlDaServer, ASubscriptionHasAGreatestSize) {
