@@ -181,6 +181,16 @@ class Connection(unittest.TestCase):
             client.until("receipt", "delivered")
             self.assertEqual(client.take(), "down/n 0 " + b"101".hex())
 
+    def test_a_broker_of_version_5_keeps_what_is_too_large_for_the_board(self):
+        largest = 1 << 20  # that a driver takes
+        with broker.Broker() as cloud:
+            cloud.publish("down/kept", 5 * largest * b"x", retain=True)
+            with Client("-V", 5) as client:
+                cloud.wait_subscribed("down/#")
+                cloud.publish("down/new", largest * b"x")
+                topic, _, payload = client.take().split()
+                self.assertEqual((topic, len(payload)), ("down/new", 2 * largest))
+
     def test_a_topic_that_would_end_the_connection_is_refused(self):
         with broker.Broker(), Client("-V", "311") as client:
             client.until("state", "1 0")

@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr std::chrono::seconds kLongestPause{60};
+constexpr unsigned kLargestPacket = 4 << 20;  // no driver takes a document of more than 1 MB
 
 const char* OrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
 
@@ -76,6 +77,21 @@ MQTTAsync_SSLOptions TlsOptions(const mqt_opts& opts, MqttTuning tuning) {
   return tls;
 }
 
+// The library reads whatever comes into memory, and a broker hands out what it has kept at every
+// connect. Only one of MQTT 5 can be told to spare the gateway what is too large. The library
+// doesn't say when it is done with this list, so that stays.
+MQTTProperties* ConnectProperties() {
+  static MQTTProperties properties = [] {
+    MQTTProperties made = MQTTProperties_initializer;
+    MQTTProperty largest{};
+    largest.identifier = MQTTPROPERTY_CODE_MAXIMUM_PACKET_SIZE;
+    largest.value.integer4 = kLargestPacket;
+    MQTTProperties_add(&made, &largest);
+    return made;
+  }();
+  return &properties;
+}
+
 // Each call has a new client of the library. The old one would still send what was meant for the
 // last connection, even a goodbye. And it gives up a call by the time of day: when that is set
 // back, it waits for as long.
@@ -93,7 +109,10 @@ void StartConnecting(State& state, const std::string& address) {
   const mqt_opts& opts = state.opts;
   const MqttTuning tuning = state.tuning;
   MQTTAsync_connectOptions options = MQTTAsync_connectOptions_initializer;
-  if (state.isVersion5()) options = MQTTAsync_connectOptions_initializer5;
+  if (state.isVersion5()) {
+    options = MQTTAsync_connectOptions_initializer5;
+    options.connectProperties = ConnectProperties();
+  }
   options.keepAliveInterval = opts.keepalive;
   options.username = OrNull(opts.username);
   options.password = OrNull(opts.password);
