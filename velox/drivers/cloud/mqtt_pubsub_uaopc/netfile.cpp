@@ -141,6 +141,13 @@ void Note(const Owner& owner) {
   ReplaceFile(__func__, owner.folder + kNote, owner.topic, 0666);
 }
 
+// What starts the gateway lies in the folder that certificates are copied to. It is told by how it
+// begins: its file may have several names.
+bool IsProgram(const std::string& path) {
+  const std::string head = ReadFile(path, 4).value_or("");
+  return head.starts_with("#!") || head == "\177ELF";
+}
+
 }  // namespace
 
 std::string NetfileFolder(const char* made, int commid, int deviceidx, int provport) {
@@ -216,8 +223,10 @@ void GetMqttOpcPubSubFileFromDSFileSystem(const std::string& member, const std::
   if (content.empty()) return;
   if (std::ranges::count(fs::path(file), "..") != 0)
     return VLOG("%s: %s leaves its folder, and isn't written\n", __func__, file.c_str());
-  // The flash is spared, and the start with it, when nothing has changed.
   const std::string path = FilePath(file);
+  if (IsProgram(path))
+    return VLOG("%s: %s is a program, and isn't replaced\n", __func__, file.c_str());
+  // The flash is spared, and the start with it, when nothing has changed.
   if (ReadFile(path, content.size() + 1) != content || chmod(path.c_str(), 0600) != 0)
     ReplaceFile(__func__, path, content, 0600);
 }

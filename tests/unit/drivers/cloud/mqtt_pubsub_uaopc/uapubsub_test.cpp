@@ -20,6 +20,7 @@
 #include "point/tables.h"
 #include "stacks/opcua/codec.h"
 #include "support/portbench.h"
+#include "support/runninglog.h"
 
 namespace uapubsub {
 namespace {
@@ -573,6 +574,29 @@ TEST(UaPubSubFiles, OnlyTheFoldersOfConfiguredDevicesStay) {
   GetAndDeleteUnusedNetfileSubDir();
   EXPECT_EQ(std::distance(fs::directory_iterator(root), {}), 2);  // one for each device
   EXPECT_TRUE(fs::exists(kept + "/a.zip"));
+}
+
+// They are copied to the folder from which the gateway is started.
+TEST(UaPubSubFiles, ACertificateReplacesAnotherButNoProgram) {
+  Site site(Line({}), {{"mqttopcpubsub/gw.crt", "new"}});
+  const std::string folder = FilePath(paths::kOptFolder) + "/";
+  fs::create_directories(folder);
+  fs::create_symlink("launch.sh", folder + "link");
+  const struct {
+    std::string file, stands, name;
+    bool stays;
+  } cases[] = {{"launch.sh", "#!/bin/sh\n", "launch.sh", true},
+               {"launch.sh", "#!/bin/sh\n", "./launch.sh", true},
+               {"launch.sh", "#!/bin/sh\n", "link", true},
+               {"velox", "\177ELF\2\1\1", "velox", true},
+               {"gw.crt", "old", "gw.crt", false},
+               {"gw.pin", "1", "gw.pin", false}};
+  for (const auto& [file, stands, name, stays] : cases) {
+    std::ofstream{folder + file} << stands;
+    GetMqttOpcPubSubFileFromDSFileSystem("mqttopcpubsub/gw.crt", "/opt/" + name);
+    EXPECT_EQ(ReadFile(folder + name), stays ? stands : "new") << name;
+    EXPECT_EQ(Logged("/opt/" + name + " is a program").empty(), !stays) << name;
+  }
 }
 
 TEST(UaPubSubDocument, ADevicesValuesAsJson) {
