@@ -19,6 +19,7 @@
 #include "port/netsocket.h"
 #include "port/portqueue.h"
 #include "port/serialport.h"
+#include "port/unheard.h"
 #include "records/state.h"
 
 namespace {
@@ -339,6 +340,7 @@ void TakeClient(int commid, int sock, DWORD peer, int owner) {
   if (port.NetCommIpAddr != peer) ClearAllCmdFromPollCmdBuf(commid);
   if (port.CommSock >= 0) {
     // What the old one has asked, and what is left of a frame for it, isn't for the new one.
+    NoteConnectionEnds(commid);
     close(port.CommSock);
     PortWriteDataFree(commid);
     port.RecvBuf.MsgCnt = 0;
@@ -442,6 +444,7 @@ void CloseNetPort(int commid, int closetype, int retlen, int sockerrno, const ch
                   int lineno) {
   if (!IsPort(commid)) return;
   SIO_PARAM_DEF& port = SioParam[commid];
+  NoteConnectionEnds(commid);
   if (port.NetType != NET_NONE && port.NetType != NET_SERIAL) {
     if (port.CommSock >= 0) {
       LogSocket(commid, "CloseNetPort",

@@ -21,6 +21,7 @@
 #include "base/paths.h"
 #include "base/time/xtime.h"
 #include "port/silence.h"
+#include "port/unheard.h"
 #include "records/state.h"
 
 namespace {
@@ -412,6 +413,7 @@ int AddNode(int commid, const void* buf, int len) {
     last->Next = frame;
   port.SendCharNum += static_cast<std::uint64_t>(len);
   port.iWriteDataNo += 1;
+  NoteGiven(commid, len);
   return len;
 }
 

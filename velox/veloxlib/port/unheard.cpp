@@ -4,7 +4,12 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
+#include <algorithm>
+#include <array>
+#include <vector>
+
 #include "port/netport.h"
+#include "port/portqueue.h"
 #include "records/state.h"
 
 namespace {
@@ -15,7 +20,32 @@ bool HasStream(int commid) {
   return type == NET_TCP_CLIENT || IsServer(type);
 }
 
+struct KEPT_FRAME {
+  std::vector<BYTE> bytes;
+  std::uint64_t end = 0;
+};
+struct STREAM {
+  std::deque<KEPT_FRAME> kept;
+  std::uint64_t given = 0;  // bytes, since the connection began
+};
+std::array<STREAM, kMaxPorts> Streams;
+
+void ForgetHeardFrames(int commid) {
+  STREAM& stream = Streams[commid];
+  const int unheard = stream.kept.empty() ? -1 : UnheardBytes(SioParam[commid].CommSock);
+  if (unheard < 0) return;
+  std::uint64_t waiting = 0;
+  for (const WR_DATA* frame = SioParam[commid].WriteData; frame != nullptr; frame = frame->Next)
+    waiting += frame->MsgLen - static_cast<DWORD>(frame->PLen);
+  ForgetHeard(stream.kept, stream.given - waiting - static_cast<unsigned>(unheard));
+}
+
 }  // namespace
+
+int UnheardBytes(int sock) {
+  int unheard = 0;
+  return ::ioctl(sock, SIOCOUTQ, &unheard) == 0 ? unheard : -1;
+}
 
 // An orderly end would wait for the network, too.
 void ResetWhenClosed(int commid, bool on) {
@@ -25,9 +55,7 @@ void ResetWhenClosed(int commid, bool on) {
 }
 
 bool HasUnheard(int commid) {
-  int unheard = 0;
-  return HasStream(commid) && ::ioctl(SioParam[commid].CommSock, SIOCOUTQ, &unheard) == 0 &&
-         unheard != 0;
+  return HasStream(commid) && UnheardBytes(SioParam[commid].CommSock) > 0;
 }
 
 bool DropUnheard(int commid) {
@@ -35,4 +63,37 @@ bool DropUnheard(int commid) {
   ResetWhenClosed(commid, true);
   CloseNetPort(commid, 0, 0, 0, "unheard", __LINE__);
   return true;
+}
+
+void KeepUntilHeard(int commid) {
+  if (!HasStream(commid)) return;
+  const WR_DATA* last = SioParam[commid].WriteData;
+  while (last != nullptr && last->Next != nullptr) last = last->Next;
+  STREAM& stream = Streams[commid];
+  if (last != nullptr)
+    stream.kept.push_back({{last->MsgData, last->MsgData + last->MsgLen}, stream.given});
+}
+
+bool SendLostAgain(int commid) {
+  if (!IsPort(commid)) return false;
+  ForgetHeardFrames(commid);
+  STREAM& stream = Streams[commid];
+  const auto next = std::ranges::find(stream.kept, 0U, &KEPT_FRAME::end);
+  if (next == stream.kept.end() ||
+      SendDataToPort(commid, next->bytes.data(), static_cast<int>(next->bytes.size())) == 0)
+    return false;
+  next->end = stream.given;
+  return true;
+}
+
+void ForgetKept(int commid) {
+  if (IsPort(commid)) Streams[commid].kept.clear();
+}
+
+void NoteGiven(int commid, int bytes) { Streams[commid].given += static_cast<unsigned>(bytes); }
+
+void NoteConnectionEnds(int commid) {
+  ForgetHeardFrames(commid);
+  Streams[commid].given = 0;
+  for (KEPT_FRAME& frame : Streams[commid].kept) frame.end = 0;
 }

@@ -1,7 +1,5 @@
 #include "link/host/tcphostmsg.h"
 
-#include <linux/sockios.h>
-#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -21,6 +19,7 @@
 #include "link/host/hostdatalog.h"
 #include "link/host/tcphost.h"
 #include "link/syncframes.h"
+#include "port/unheard.h"
 #include "records/state.h"
 
 namespace {
@@ -268,14 +267,11 @@ bool IsLinked(int host) {
 
 void ForgetTakenEvents(int host) {
   LINK_BUFFERS& buffers = Buffers[host];
-  int unconfirmed = 0;
-  if (buffers.events.empty() || Link(host).InitOk != 1 ||
-      ::ioctl(Link(host).SocketId, SIOCOUTQ, &unconfirmed) != 0)
-    return;
-  const std::uint64_t taken =
-      buffers.given - buffers.queue.waiting() - static_cast<unsigned>(unconfirmed);
-  const auto isTaken = [taken](const KEPT_EVENTS& one) { return one.end != 0 && one.end <= taken; };
-  while (!buffers.events.empty() && isTaken(buffers.events.front())) buffers.events.pop_front();
+  if (buffers.events.empty() || Link(host).InitOk != 1) return;
+  const int unheard = UnheardBytes(Link(host).SocketId);
+  if (unheard >= 0)
+    ForgetHeard(buffers.events,
+                buffers.given - buffers.queue.waiting() - static_cast<unsigned>(unheard));
 }
 
 // False when the host doesn't take it now.
