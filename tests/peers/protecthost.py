@@ -13,13 +13,13 @@ import sandbox
 SYNC = b"\xEB\x90" * 3
 NOBODY = 0xFFFFFFFF
 COMMAND, DATA, ALIVE = 1, 2, 240
-TAKEN, SETTINGS, DONE = 2, 3, 4
+TAKEN, SETTINGS, DONE, EVENT = 2, 3, 4, 19
 
 
 class Host:
-    def __init__(self, relay, port=1, address=(sandbox.LOCAL, 7000)):
+    def __init__(self, relay, port=1, address=(sandbox.LOCAL, 7000), own=None):
         self.relay, self.port = relay, port
-        self.line = sandbox.connect(address)
+        self.line = sandbox.connect(address, own)
 
     def ask(self, function, data=b"", message=5):
         content = struct.pack(">IIBBII", message, self.relay, 255, 1, function, 0) + data

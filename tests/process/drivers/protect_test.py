@@ -1,13 +1,15 @@
 """A protection host reads and writes a relay's settings; their tables leave as archives."""
 
 import os
+import socket
 import struct
 import subprocess
 import unittest
 
 import sandbox
-from protecthost import ALIVE, DONE, NOBODY, SETTINGS, SYNC, TAKEN, Host
-from sandbox import LOCAL, PEERS, port
+from net103relay import TRIPS, Relay
+from protecthost import ALIVE, DONE, EVENT, NOBODY, SETTINGS, SYNC, TAKEN, Host
+from sandbox import LOCAL, PEERS, TWIN, port, wait_for
 
 RELAY = 17  # its address
 
@@ -58,7 +60,67 @@ class Protection(unittest.TestCase):
             def alive():
                 host.line.poll()
                 return SYNC + struct.pack(">III", ALIVE, 39, 0) in host.line.got
-            sandbox.wait_for(alive, "a sign of life")
+            wait_for(alive, "a sign of life")
+
+
+class Outage(unittest.TestCase):
+    HOST, BAY = PEERS[9], PEERS[1]
+
+    def call(self):
+        def taken():  # a gateway that still believes in the last connection hangs up
+            host = Host(2, 40, (TWIN, 7000), self.HOST)
+            try:
+                return host.line.source.recv(1, socket.MSG_PEEK) and host
+            except ConnectionResetError:
+                return None
+        return wait_for(taken, "a port for the host")
+
+    def unheard(self):
+        """Bytes that the gateway has sent to the host in vain."""
+        with open(f"/proc/{self.gateway.process.pid}/net/tcp") as connections:
+            for _, own, _, state, queues, *_ in map(str.split, connections):
+                if own.endswith(f":{7000:04X}") and state == "01":
+                    return int(queues.split(":")[0], 16)
+        return 0
+
+    def test_events_of_an_outage_come_behind_it_once_and_in_order(self):
+        self.gateway = self.enterContext(sandbox.start(sandbox.site("net103", {
+            "40,10103,127.0.0.1": f"40,10103,{self.BAY}",
+            "7000,127.0.0.1,2,0,0.0.0.0,0,LRWORKSPROTECT,,,,0,0": f"7000,{self.HOST},2,0,0.0.0.0,0,LRWORKSPROTECT,,,,0,18",
+            "measurebegin,end": "measurebegin,40,1,0,18,end"}), twin=True))
+        with sandbox.listen(10103, self.BAY) as bay:
+            relay = self.enterContext(Relay(bay.accept()[0], 2, headed=True))
+
+        def trip(*numbers):
+            for number in numbers:
+                relay.event(TRIPS, 2, 1 + number % 2, (0, 34, number))
+
+        def told(host, count):
+            messages = [host.message() for _ in range(count)]
+            self.assertEqual({m[2] for m in messages}, {EVENT})
+            return [struct.unpack(">I", m[3][12:16])[0] for m in messages]
+
+        host = self.call()
+        trip(1)
+        self.assertEqual(told(host, 1), [1])
+        with relay.lock:  # it answers when nobody hears it any more
+            host.ask(1)
+            self.assertEqual(host.message()[2], TAKEN)
+            sandbox.ip(f"addr del {self.HOST}/24 dev plant")
+        answer = wait_for(lambda: self.unheard() > 50 and self.unheard(), "the answer")
+        trip(2, 3, 4, 5, 6)
+        wait_for(lambda: self.unheard() > answer + 5 * 59, "the events")
+        host.line.source.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        host.close()
+        sandbox.ip(f"addr add {self.HOST}/24 dev plant noprefixroute")
+
+        host = self.call()
+        trip(7)
+        self.assertEqual(told(host, 6), [2, 3, 4, 5, 6, 7])
+        host.close()
+        host = self.call()
+        trip(8)
+        self.assertEqual(told(host, 1), [8])
 
 
 if __name__ == "__main__":

@@ -15,6 +15,7 @@
 #include "point/eventqueue.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "port/unheard.h"
 #include "records/drivertable.h"
 #include "records/state.h"
 #include "route/protection.h"
@@ -183,15 +184,19 @@ bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
   if (IsForAnother(param, data, port)) return true;
   head.PortNumber = static_cast<DWORD>(HostNumberOf(port));
   std::memcpy(data.MsgData, &head, sizeof head);
-  kit::SendProtectMessage(commid, {data.MsgData, length});
+  if (kit::SendProtectMessage(commid, {data.MsgData, length}) && !IsAnswer(data))
+    KeepUntilHeard(commid);
   return true;
 }
 
 bool SendEvent(int commid, const LRWORKSPROTECTPORTPARAM& param) {
   SOE_DEF event;
   PROTECTMSG msg;
-  return ProvHaveSoeData(commid) != 0 && ProvAndDelGetSoeData(commid, &event) != 0 &&
-         MakeSoeDataPacket(param, event, msg) && FormatDataAndSend(commid, &msg);
+  if (ProvHaveSoeData(commid) == 0 || ProvAndDelGetSoeData(commid, &event) == 0 ||
+      !MakeSoeDataPacket(param, event, msg) || !FormatDataAndSend(commid, &msg))
+    return false;
+  KeepUntilHeard(commid);
+  return true;
 }
 
 bool Due(int& count, int limit) {
@@ -223,6 +228,7 @@ void LrworksProtectExit(int commid) {
   LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
   if (param == nullptr) return;
   SioParam[commid].ExtInfo = nullptr;
+  ForgetKept(commid);
   delete param;
 }
 
@@ -321,6 +327,9 @@ void LrworksProtectTimer(int commid) {
   // Thousands of events may wait, and a host that hears no sign of life leaves.
   if (Due(param->m_iActiveTimeCnt, kActiveTicks)) SendOwn(commid, PROTECT_ALIVE, {});
   if (Due(param->m_iStatusTimeCnt, kStatusTicks)) SendOwn(commid, PROTECT_STATUS, {1, 0});
+  // Events that the last connection has lost come before newer ones.
+  while (SendLostAgain(commid))
+    if (!CanSend(commid)) return;
   if (SendVeloxData(commid, *param)) return;
   param->eventsInRow = SendEvent(commid, *param) ? param->eventsInRow + 1 : 0;
   if (param->eventsInRow > 0 && param->eventsInRow <= kEventsAlone) return;
