@@ -274,6 +274,22 @@ TEST(Buban103Habits, AnOrderBehindItsOppositeIsNoRepeat) {
   EXPECT_EQ(relay.orders, 4);
 }
 
+// A PLC writes two outputs, and the relay never says how an order has ended.
+TEST(Buban103Habits, RepeatsWaitForTheRelaysWordAndANewOrderDoesnt) {
+  Feeders line(1);
+  line.run(20);
+  Relay& relay = line.relays[0];
+  relay.slow = relay.chatters = true;
+  for (const int control : {1, 1, 2, 1, 2}) {
+    line.order(0, control, 1);
+    line.run(0.2);
+  }
+  EXPECT_EQ(relay.orders, 3);
+  line.order(0, 2, 2);
+  line.run(0.5);
+  EXPECT_EQ(relay.lastOrder, std::pair(2, 2));
+}
+
 // A breaker may have one control to close and another to open. Beside it a PLC writes. Some relays
 // never say how an order has ended.
 TEST(Buban103Habits, TheLastOrderIsInForce) {
@@ -326,6 +342,21 @@ TEST(Buban103Habits, BesideAPlcTheWordOnAnOrderIsHeardInTime) {
     EXPECT_EQ(std::ranges::count(line.results, "7 yes"), 60) << answerTime;
     EXPECT_EQ(line.relays[3].orders, 60) << answerTime;
   }
+}
+
+// All but one never say how a PLC's orders have ended, and are asked for that again and again.
+TEST(Buban103Habits, RelaysThatOweAWordHoldUpNoOthers) {
+  Feeders line(8);
+  line.answerTime = 0.3;
+  line.run(60);
+  for (int relay = 0; relay < 7; ++relay) line.relays[relay].slow = true;
+  double oldest = 0;
+  for (int cycle = 0; cycle < 4 * 120; ++cycle) {
+    for (int relay = 0; relay < 7; ++relay) line.order(relay, 1, 1);
+    line.run(0.25);
+    oldest = std::max(oldest, line.age(7));
+  }
+  EXPECT_LT(oldest, 20);
 }
 
 TEST(Buban103Habits, OrdersThatWaitForTheirRelaysLinkNeedOneReset) {

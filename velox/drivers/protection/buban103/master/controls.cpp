@@ -1,6 +1,13 @@
 // Remote controls. Each is pending from its order to the relay's word on it, and whoever gave it
 // hears that word, or a refusal when there is none. A relay that wants its controls selected gets
 // a selection before an execution that has had none.
+//
+// The last order is in force, and a breaker may have one control to close and another to open. So
+// each leaves behind what its relay was told before. But PLCs write their outputs in each cycle,
+// and whatever the line doesn't take would keep everybody's orders waiting, and the words on them.
+// So of equal orders two leave, and a third ends as the second does. Where others came between, it
+// leaves again once the relay has told of an earlier one, or after a quarter of its time. A new
+// order waits for neither: those that are held back leave at once, ahead of it.
 #include "base/time/xtime.h"
 #include "driverkit/controls/underway.h"
 #include "drivers/protection/buban103/master/master.h"
@@ -173,12 +180,9 @@ void GoesLast(Port& port, std::vector<PendingControl>::iterator control) {
   std::rotate(control, control + 1, port.controls.end());
 }
 
-// PLCs write their outputs in each cycle. Whatever the line doesn't take would keep everybody's
-// orders waiting, and the words on them, so who repeats his order hears how the last one ends.
-// But the last order is the one in force, and a breaker may have one control to close and another
-// to open: behind what its relay has been told since, it leaves again.
+// A repeat joins the last one that it repeats, which goes last when it hasn't left yet.
 enum class Place { kJoins, kWaits, kLeaves };
-Place PlaceOf(Port& port, const Control& order) {
+Place TakePlace(Port& port, const Control& order) {
   int alike = 0;
   auto last = port.controls.end();
   for (auto control = port.controls.begin(); control != port.controls.end(); ++control) {
@@ -216,7 +220,7 @@ bool Operate(Port& port, const Control& order, bool answered) {
   if (!kit::IsInCharge(port.commid) || !port.station(device->m_uchLinkAddr)->takesControl() ||
       CommandOf(*device, unit, phase, true, 0).empty())
     return false;
-  const Place place = PlaceOf(port, order);
+  const Place place = TakePlace(port, order);
   if (place == Place::kJoins) return true;
 
   if (Selects(unit)) {
@@ -280,8 +284,7 @@ void LetControlsLeave(Port& port) {
 const DEVDEF* OwesWord(Port& port, double now) {
   const auto owes = std::ranges::find_if(port.controls, [&](const PendingControl& control) {
     const Station& station = *port.station(control.device->m_uchLinkAddr);
-    const bool asked = port.asked && port.asked->address == control.device->m_uchLinkAddr;
-    return control.state == PendingControl::kSent && station.linked && !asked &&
+    return control.state == PendingControl::kSent && station.linked &&
            kit::Passed(now, station.lastExchange, LongestOwed(port));
   });
   return owes == port.controls.end() ? nullptr : owes->device;
