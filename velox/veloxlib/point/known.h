@@ -21,7 +21,9 @@ bool IsEventAhead(int port, int point);  // of any collecting port
 // next state that is read has the last word. One that comes again had gone in between, and one that
 // nothing reads has gone half a minute later. Of any collecting port.
 void NoteWithoutEnd(int port, int point, bool without);
-// From now on it has one, also when another record of its device tells beginnings only.
+// An "off" has come after all, or its device tells its state when it is asked. From now on it has
+// an end, whatever NoteWithoutEnd says. Relays of IEC 60870-5-103 give each event without one, for
+// many tell of a general trip or a pick-up only that it comes, and no interrogation tells these.
 void NoteEnd(int port, int point);
 bool IsWithoutEnd(int port, int point);
 void EndSignalsThatNothingReads();  // on each tick

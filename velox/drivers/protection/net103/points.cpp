@@ -6,8 +6,8 @@
 #include "driverkit/points/brought.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
-#include "drivers/protection/ends103.h"
 #include "drivers/protection/net103/port.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 
 namespace net103 {
@@ -61,11 +61,11 @@ void WriteState(const Reply& reply, int point, const Value& value, bool event, b
   const BYTE status = valid ? value.on() : ShownStatus(commid, point, static_cast<BYTE>(shown));
 
   const bool change = timed && event;
-  const bool ends = !valid || protection::TellsEnd(commid, point, value.on(), !change && !isList);
+  if (valid && (!value.on() || (!change && !isList))) NoteEnd(commid, point);
   if (change)
     kit::WriteEvent(commid, point, status, {value.systime, value.dated},
                     reply.spontaneous() ? kit::kByItself : kit::kWhenAsked,
-                    {.valid = valid, .ends = ends, .ring = reply.port.si});
+                    {.valid = valid, .ends = !valid, .ring = reply.port.si});
   if (valid)
     kit::WriteState(commid, point, status, timed ? value.systime : reply.now);
   else

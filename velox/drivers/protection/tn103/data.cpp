@@ -4,8 +4,8 @@
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "drivers/protection/brought103.h"
-#include "drivers/protection/ends103.h"
 #include "drivers/protection/tn103/tn103port.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 #include "process/drivercalls.h"
 #include "records/state.h"
@@ -138,17 +138,17 @@ int Item::placed(int offset) const {
 namespace {
 
 // Faults and alarms are a list of what has happened, also when they are asked for.
-bool TellsEnd(const Item& item, int point, const Value& value) {
+void NoteEndOf(const Item& item, int point, const Value& value) {
   const bool isList = item.set.group == kFaults || item.set.group == kAlarms;
-  return !value.known() ||
-         protection::TellsEnd(item.port.commid, point, value.on(), !item.spontaneous() && !isList);
+  if (point >= 0 && value.known() && (!value.on() || (!item.spontaneous() && !isList)))
+    NoteEnd(item.port.commid, point);
 }
 
 }  // namespace
 
 // A double point that is neither on nor off keeps its state, and isn't valid.
 void WriteState(const Item& item, int point, const Value& value) {
-  TellsEnd(item, point, value);
+  NoteEndOf(item, point, value);
   if (value.known() || value.iDataType == Value::kUnsigned)
     kit::WriteState(item.port.commid, point, value.on());
   else
@@ -161,9 +161,10 @@ void WriteSoe(const Item& item, int point, const Value& event) {
   if (shown < 0) return;
   const BYTE status =
       event.known() ? event.on() : ShownStatus(commid, point, static_cast<BYTE>(shown));
+  NoteEndOf(item, point, event);
   kit::WriteEvent(commid, point, status, {event.systime, event.dated},
                   item.spontaneous() ? kit::kByItself : kit::kWhenAsked,
-                  {.valid = event.known(), .ends = TellsEnd(item, point, event), .ring = true});
+                  {.valid = event.known(), .ends = !event.known(), .ring = true});
 }
 
 void ReportChanges(const Port& port) {

@@ -5,7 +5,7 @@
 #include "driverkit/points/image.h"
 #include "drivers/protection/brought103.h"
 #include "drivers/protection/buban103/master/master.h"
-#include "drivers/protection/ends103.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
 
@@ -30,10 +30,11 @@ struct Change {
 void WriteDoublePoint(int commid, int point, int dpi, std::optional<Change> change) {
   if (dpi != 1 && dpi != 2) return kit::MarkInvalid(commid, PNT_DI, point, 1);
   const BYTE status = dpi == 2;
-  const bool ends = protection::TellsEnd(commid, point, status != 0, !change);
   if (change) {
-    change->details.ends = ends;
+    change->details.ends = false;
     kit::WriteEvent(commid, point, status, change->time, kit::kByItself, change->details);
+  } else {
+    NoteEnd(commid, point);
   }
   kit::WriteState(commid, point, status);
 }
