@@ -97,6 +97,7 @@ struct ModbusFamily {
   ModbusStepWriter* step = ModbusStep;  // a control's step behind the address
   bool stepsInOneFrame = false;         // a control's steps are registers of one write
   ModbusControl* control = nullptr;     // carries out a control in a way of its own
+  bool accessCode = false;              // that control's steps follow the relay's access code
   bool (*setPoint)(int commid, MODBUSPORTPARAM& port,
                    const kit::SetPoint& order) = MakeDefaultAoCtrlCommand;
 

@@ -24,11 +24,12 @@ Steps StepsOf(int commid, const MODBUSPORTPARAM& port, const kit::ControlUnit& u
   return chosen && chosen->close() == order.close() ? all.subspan(first) : all;
 }
 
-// Writes them, and remembers what the device is to confirm. Nothing to write: it has. `access`: it
-// takes them behind its access code, which is one more step.
+// Writes them, and remembers what the device is to confirm. Nothing to write: it has. An access
+// code is one more step, before them.
 void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
-           const kit::Control& order, Steps steps, WORD offset = 0, bool access = false) {
+           const kit::Control& order, Steps steps, WORD offset = 0) {
   MODBUSDEVDEF& device = port.devices[unit.device];
+  const bool access = device.family->accessCode;
   const BYTE mark = TakeControl(commid, port, unit.device, order);
   if (mark == 0) return kit::RefuseControl(commid, order);
   const auto queue = [&](kit::ControlStep step) {
@@ -112,5 +113,5 @@ void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::C
 
 void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
                                          const kit::ControlUnit& unit, const kit::Control& order) {
-  Write(commid, port, unit, order, StepsOf(commid, port, unit, order), 0, true);
+  Write(commid, port, unit, order, StepsOf(commid, port, unit, order));
 }

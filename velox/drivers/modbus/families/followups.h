@@ -41,7 +41,6 @@ struct FOLLOWUPS {
 
   WORD heartbeat = 0;                  // zhongye: what it is told next
   BYTE Apq9100ReadDiWriteFixFlag = 0;  // how far an apq9100 is set up since it came back
-  BYTE p14x_46uYkFlag = 0;
 
   // When they were done last.
   double p44x_PasswdTimerCnt = 0;

@@ -49,7 +49,7 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
 bool AwaitsAccess(const MODBUSPORTPARAM& port, BYTE mark) {
   const kit::ControlsUnderWay::Entry& entry = port.underWay[mark];
   return entry.turn == 0 && !port.underWay.releases(mark) &&
-         port.devices[entry.device].family->control == MakeModbusAlstomp14x_46uYkYtCommand;
+         port.devices[entry.device].family->accessCode;
 }
 
 void Cancel(MODBUSPORTPARAM& port, int control) {

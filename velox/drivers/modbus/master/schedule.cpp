@@ -63,7 +63,6 @@ class Devices {
     MODBUSDEVDEF& device = port_.devices[i];
     SetModbusOneDeviceAllDataInvalid(commid_, device);
     device.followUps.Apq9100ReadDiWriteFixFlag = 0;
-    device.followUps.p14x_46uYkFlag = 0;
     // One that nobody asks needn't rest, and tells nothing about its line.
     if (!IsPolled(port_, device)) return device.watch.forget(TimeEx2());
     // The link may be dead without either end knowing it.

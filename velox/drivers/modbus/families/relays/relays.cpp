@@ -282,7 +282,8 @@ const ModbusFamily kRelays[] = {
      .tend = TendP14xRecord,
      .clearsOnce = true,
      .clock = ModbusALSTOM14x_46uSendTimeToRtu,
-     .control = MakeModbusAlstomp14x_46uYkYtCommand},
+     .control = MakeModbusAlstomp14x_46uYkYtCommand,
+     .accessCode = true},
     P12x(95, ModbusALSTOMp52xDataProcess, ModbusALSTOMp52xWaveDataSendToProtect),  // alstomp52x
     {.code = 115,                                                                  // alstomp44x-70j
      .reply = &ModbusALSTOM143DataProcess,
