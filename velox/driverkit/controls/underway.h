@@ -99,7 +99,7 @@ class ControlsUnderWay {
   // Its asker hears so, and nothing of it leaves any more. True once.
   bool end(BYTE mark, bool done = false);
   void endAll();  // they have failed
-  // It never got into the buffers, or goes on by another mark: nobody hears of it.
+  // It never got into the buffers: nobody hears of it.
   void drop(BYTE mark) { entries_[mark].state = Entry::kOver; }
   // What hasn't left yet won't, and its asker hears so. One that has begun goes on: its next step
   // may be the one that releases the relay.

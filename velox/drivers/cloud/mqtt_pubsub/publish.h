@@ -17,7 +17,7 @@ bool mypublish(const Port& port, const std::string& topic, std::string_view data
                MqttReceipt* receipt = nullptr);
 
 // The same for what a device publishes on its turn. An empty document is none, and the topic is
-// cut to 126 characters.
+// cut to 255 bytes.
 bool Publish(const Port& port, const std::string& topic, std::string_view document,
              MqttReceipt* receipt = nullptr);
 

@@ -36,8 +36,9 @@ bool QueueStep(int commid, MODBUSPORTPARAM& port, BYTE mark, ModbusEntry& step, 
 // The control with that mark isn't carried out: the device refused it, never answered, or never got
 // it. What is left of it doesn't leave, and whoever gave it hears so.
 void EndControl(MODBUSPORTPARAM& port, BYTE mark);
-// One of its frames was taken, or stayed without an answer: the others follow all the same. With
-// the last one whoever gave it hears how it has ended.
+// One of its frames was taken, or stayed without an answer: the others follow all the same, but
+// nothing follows an access code that wasn't taken. With the last one whoever gave it hears how it
+// has ended.
 void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken);
 
 // From now on the controlled state is read before anything else, until it shows the control.
