@@ -3,19 +3,23 @@
 //
 //     if (port.outbox.send(port, topic, document)) GiveUp(readings);  // else they wait as they are
 //
-// What a broker doesn't take is tried again, ever more seldom, and silences nobody:
+// They leave in their order: what the cloud hears last is the newest. What the broker doesn't take
+// steps aside, and silences nobody:
 //
-// - It may answer a document by ending the connection, as it does above its packet limit. So what
-//   had just left then leaves one by one, and nothing else meanwhile. The one with which the
-//   connection ends again is it, and the others go on.
-// - It may not allow a topic, and end the connection for each of its documents, or never confirm
-//   any. Then the topic rests: one leaves at a time, until the broker confirms it.
-// - It may refuse them with a reason. Then only those rest that it has refused: the next one may
-//   be another device's.
+// - It may end the connection for a document, as it does above its packet limit. So each is suspect
+//   until it is confirmed, or has been under way for 3 s. (A large one takes its time: 3 s more
+//   with each connection that it has lost.) Behind a lost connection one leaves alone, and then one
+//   more for each that gets through. So whatever ends it is soon the only suspect.
+// - That one is tried again after 1, 7, 49 and 343 s, and so is one that is refused or never
+//   answered. One that has ended a connection leaves alone, and not at once when there is a new
+//   one: the others have waited, too. After five tries in vain between which others on its topic
+//   were confirmed it is given up.
+// - While none is confirmed there, it may be the topic. One at a time is tried, each after half the
+//   time that this has lasted. New ones wait, too, when the broker ends the connection for them, or
+//   answers on other topics only.
 //
-// The topic may be allowed again, or the broker itself be in trouble. So only those tries in vain
-// count between which it has confirmed another one on that topic; after five of them a document is
-// given up.
+// Each condition is there for a broker's bad day, and only bench_bad_brokers has them all: who
+// changes one compares its tables.
 #pragma once
 
 #include <deque>
@@ -40,65 +44,57 @@ class Outbox {
             MqttReceipt* fate = nullptr);
   // Each tick of a port that may publish.
   void tick(const MQTT_SUBPORTPARAM& port, double now);
-  // Readings are left out on a topic that rests, and all of them while a document is tried: they
-  // may be what ends the connection.
+  // Readings are left out on a topic that may not be allowed, and all of them while a document is
+  // tried: they may be what ends the connection.
   bool holds(const std::string& topic) const;
 
  private:
-  struct Trouble {
-    double since = 0, last = 0;  // the first try in vain, and the last one; 0: there was none
-
-    void add(double now);
-    bool rests(double now, double confirmed) const;
-  };
+  // What new ones on a topic have to wait for.
+  enum Bar { kOpen, kIgnores, kHangsUp };
   struct Letter;
   struct Topic {
-    Trouble trouble;
-    // What the broker does with its documents instead of confirming them.
-    enum { kRefuses, kIgnores, kHangsUp } answer = kRefuses;
-    double confirmed = 0;     // when it has confirmed one last
-    Letter* next = nullptr;   // of those that wait, the one that was tried least lately
-    bool isUsed = false;      // it has documents here
-    bool isUnderWay = false;  // the broker has yet to answer one
-
-    // A refusal costs nobody anything, so new ones leave all the same.
-    bool isBarred() const { return trouble.since != 0 && answer != kRefuses; }
-    bool hangsUp() const { return trouble.since != 0 && answer == kHangsUp; }
+    double confirmed = 0;        // when the broker has confirmed one there last
+    double since = 0, last = 0;  // the first and the last try in vain since then; 0: there was none
+    Bar bar = kOpen;
+    Letter* next = nullptr;  // of those that may leave, the one that was in vain least lately
+    bool isUsed = false;     // it has documents here
+    bool isUnderWay = false;
   };
   struct Letter {
     std::map<std::string, Topic>::iterator topic;
     std::string document;
     std::shared_ptr<std::atomic<MqttDelivery>> fate;
-    MqttReceipt receipt = {};  // null while it waits
-    double left = 0;           // the last time
-    Trouble trouble = {};
-    int tries = 0, losses = 0;
-    bool isSuspect = false;  // the connection may have ended for it
-    bool isAlone = false;    // it has left with nothing else, to see whether that ends it
+    MqttReceipt receipt = {};     // null while it waits
+    double left = 0, failed = 0;  // when it did so last; that was in vain
+    int tries = 0;                // in vain, between which others on its topic were confirmed
+    int losses = 0;               // connections that it has lost
+    bool isSuspect = false;
+    bool hasEndedOne = false;
 
     bool is(MqttDelivery delivery) const { return receipt && *receipt == delivery; }
-    // A broker hangs up at once on what it doesn't like.
-    bool mayEndConnection(double now) const;
+    bool leavesAlone() const { return hasEndedOne || topic->second.bar == kHangsUp; }
+    bool rests(double now) const;
   };
 
   bool leaves(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
-  void blame(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
-  void noteAnswers(const MQTT_SUBPORTPARAM& port, double now);
-  void noteLosses(const MQTT_SUBPORTPARAM& port, double now);
+  void blame(const MQTT_SUBPORTPARAM& port, Letter& letter, Bar bar, double now);
+  void noteConfirmed(double now);
+  void noteLoss(const MQTT_SUBPORTPARAM& port, double now);
+  void noteFailed(const MQTT_SUBPORTPARAM& port, double now);
   void giveUp(const MQTT_SUBPORTPARAM& port);
   void look(double now);
   bool isDue(const Letter& letter, double now) const;
-  Letter* nextSuspect(double now);
   void repeat(const MQTT_SUBPORTPARAM& port, double now);
 
   std::map<std::string, Topic> topics_;
   std::deque<Letter> letters_;
   static constexpr std::size_t kMostPlaces = 100;
-  std::size_t places_ = kMostPlaces;      // so many may be under way
-  std::size_t underWay_ = 0, bytes_ = 0;  // of those that the broker has yet to answer
-  double confirmed_ = 0;                  // when it has done so last
-  bool isBusy_ = false;                   // something has just left
-  bool isTrying_ = false;                 // one leaves alone, or has just done so
+  std::size_t suspects_ = 0, places_ = kMostPlaces;  // so many may be suspect
+  std::size_t underWay_ = 0, bytes_ = 0;             // of those that the broker has yet to answer
+  double confirmed_ = 0;                             // when it has done so last
+  double offline_ = 0;                               // when the port was so last
+  bool wasConnected_ = false;
+  bool isTrying_ = false;  // one leaves alone, or has just done so
 };
 
 }  // namespace pubsub
