@@ -122,6 +122,15 @@ TEST_F(Entrances, ATurnstileThatHasToldNoNumbersMayHaveAnyOfItsClouds) {
   EXPECT_EQ(opens(2, 1), "nothing");  // T1, or one that hasn't registered yet
 }
 
+// Its numbers are known from an older version's list, which had no addresses.
+TEST_F(Entrances, ATurnstileThatHasNotSpokenYetIsNoOther) {
+  bench.write("/opt/reg_cpsbsmzzj_data", "1,T1,1,3,2,0,900\n2,T2,0,3,0,0,900\n5,T1,5,3,2,0,900\n");
+  CPSBSMZZJReadGlobalConfig();
+  registers(1, "T2", 0);
+  registers(4, "T1", 5);
+  EXPECT_EQ(opens(2, 1), "nothing");
+}
+
 TEST_F(Entrances, AGateIsTheSameAtEachPortOfItsCloud) {
   registers(0, "T1", 1);
   registers(1, "T1", 1);

@@ -354,13 +354,20 @@ bool DialGate(Port& downlink) {
   const Command& command = *downlink.downlink.command;
   const Server last = downlink.downlink.lastHeard;
   std::optional<Server> named, unnumbered;
+  bool isSilent = false;  // the one that is meant hasn't told its address yet
   for (const REG_PARAM_CTRL& gate : reg_gate_list) {
+    const bool isMeant =
+        gate.GatePort == command.sensorDeviceId && gate.GateChannel == command.portId;
+    const Port* port = PortOf(gate.commid);
+    if (isMeant && gate.HttpServerIp == 0 && port != nullptr && DownlinkOf(*port) == &downlink)
+      isSilent = true;
     if (!IsCalledBy(&downlink, gate)) continue;
     if (gate.GatePort == 0 && gate.GateChannel == 0) unnumbered = ServerOf(gate);
-    if (gate.GatePort != command.sensorDeviceId || gate.GateChannel != command.portId) continue;
+    if (!isMeant) continue;
     // An entry and an exit may share both numbers: then the one that spoke last is meant.
     if (!named || ServerOf(gate) == last) named = ServerOf(gate);
   }
+  if (isSilent) unnumbered.reset();
   // Another cloud's count, too: in an older version's list they may stand in place of this one's.
   // But one that has told no numbers may have any.
   if (!named && CallsSeveral(unnumbered ? &downlink : nullptr)) return false;
