@@ -20,6 +20,8 @@ bool HasStream(int commid) {
   return type == NET_TCP_CLIENT || IsServer(type);
 }
 
+constexpr std::size_t kMostTogether = 16384;
+
 struct KEPT_FRAME {
   std::vector<BYTE> bytes;
   std::uint64_t end = 0;
@@ -78,11 +80,18 @@ bool SendLostAgain(int commid) {
   if (!IsPort(commid)) return false;
   ForgetHeardFrames(commid);
   STREAM& stream = Streams[commid];
-  const auto next = std::ranges::find(stream.kept, 0U, &KEPT_FRAME::end);
-  if (next == stream.kept.end() ||
-      SendDataToPort(commid, next->bytes.data(), static_cast<int>(next->bytes.size())) == 0)
-    return false;
-  next->end = stream.given;
+  auto next = std::ranges::find(stream.kept, 0U, &KEPT_FRAME::end);
+  if (next == stream.kept.end()) return false;
+  // A pass writes one piece, and the peer's answers wait behind them all.
+  std::vector<BYTE> piece;
+  auto last = next;
+  do {
+    piece.insert(piece.end(), last->bytes.begin(), last->bytes.end());
+    ++last;
+  } while (last != stream.kept.end() && piece.size() + last->bytes.size() <= kMostTogether);
+  std::uint64_t end = stream.given;
+  if (SendDataToPort(commid, piece.data(), static_cast<int>(piece.size())) == 0) return false;
+  for (; next != last; ++next) next->end = end += next->bytes.size();
   return true;
 }
 

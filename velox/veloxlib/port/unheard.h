@@ -26,7 +26,7 @@ bool DropUnheard(int commid);
 //
 // No more is kept than one connection can hold. Lines that aren't TCP acknowledge nothing.
 void KeepUntilHeard(int commid);
-bool SendLostAgain(int commid);  // the next one; false when there is none
+bool SendLostAgain(int commid);  // the next ones; false when there are none
 void ForgetKept(int commid);
 // The port says what it has been given, and when its socket is about to be closed: that one knows
 // what the peer has got.
