@@ -93,7 +93,7 @@ class Refresh {
     for (const std::string& handle : request.ServerSubHandles) {
       Subscription* subscription = handle.empty() ? nullptr : Find(device, handle);
       if (subscription == nullptr) continue;
-      open_.insert(handle);
+      if (!open_.insert(handle).second) continue;
       if (TimeEx2() > subscription->polled + subscription->pingRate + kTimersLate)
         for (Subscribed& item : subscription->items) item.reported = false;
     }
