@@ -24,7 +24,7 @@ int main(int count, char** words) {
   for (int day = 1; day <= static_cast<int>(std::size(kDays)); ++day) {
     if (only != 0 && only != day) continue;
     Figures all;
-    for (int i = 1; i <= 10; ++i)
+    for (int i = 1; i <= 20; ++i)
       if (line == 0 || line == i) all.add(Line(kDays[day - 1], i, 2 * 3600, 600, line != 0).play());
     std::printf("%-34s %9ld %6ld %7.0f %7ld %6ld %6.0f  %9ld %7ld  %11ld\n", kDays[day - 1].name,
                 all.documents, all.lost, all.latest, all.twice, all.stale, all.stalest, all.others,

@@ -29,7 +29,7 @@ struct Day {
     kIsAway,
     kRestarts,
   } trouble = kNone;
-  enum Whom { kAll, kTopic, kTwoTopics, kDevice, kAllButOne, kTwentieth, kFew } whom = kAll;
+  enum Whom { kAll, kTopic, kTwoTopics, kDevice, kAllButOne, kTwentieth, kFew, kOnce } whom = kAll;
   double shortest = 0, longest = 0;  // 0: it never ends
   double late = 0;  // the platform behind the broker confirms, or the broker ends the connection
 };
@@ -71,6 +71,8 @@ inline constexpr Day kDays[] = {
     {"a device is refused, then it ends", Day::kAccuses, Day::kDevice},
     {"one in 20 is refused, then it ends", Day::kAccuses, Day::kTwentieth},
     {"a few end it 8 s later", Day::kEnds, Day::kFew, 0, 0, 8},
+    {"one is too large, then silence", Day::kEnds, Day::kOnce},
+    {"one is refused, then silence", Day::kRefuses, Day::kOnce},
 };
 constexpr int kTopics = 4, kDevices = 4;
 
@@ -107,6 +109,7 @@ class Line : MqttStandIn {
     mqtt_create_client(0, &opts);
     const int scale = day.longest > 3600 ? 240 : 1;  // at night one a minute, together
     for (double& every : every_) every = scale * std::array{1, 2, 4, 10, 30, 60}[dice(6)];
+    if (day.whom == Day::kOnce) every_[0] = 3000;
     keepAlive_ = std::array{10, 30, 60}[dice(3)];
     latency_ = std::array{0.1, 0.2, 0.5}[dice(3)];
     const double trouble =
@@ -181,7 +184,8 @@ class Line : MqttStandIn {
                             topic == 0 && device == 0,
                             topic == 0 && device != 0,
                             dice(20) == 0,
-                            documents_.size() % 200 == 100};
+                            documents_.size() % 200 == 100,
+                            topic == 0 && now_ > 2000 && now_ < 4000};
     const bool hasTrouble = isMeant[day_.whom] && day_.trouble != Day::kNone;
     documents_.push_back({topic, device, hasTrouble, !hasTrouble || day_.longest > 0, now_});
     (documents_.back().allowed ? figures_.documents : figures_.others) += 1;
