@@ -23,9 +23,10 @@ constexpr double kTold = 60;  // when its trouble has lasted as long, the log na
 
 }  // namespace
 
+bool Outbox::hasRoom() const { return underWay_ < kMostPlaces && bytes_ < kMostBytes / 2; }
+
 bool Outbox::takes(const Port& port) const {
-  return port.connected && !isTrying_ && suspects_ < places_ && underWay_ < kMostPlaces &&
-         bytes_ < kMostBytes / 2;
+  return port.connected && !isTrying_ && suspects_ < places_ && hasRoom();
 }
 
 bool Outbox::holds(const std::string& topic) const {
@@ -57,8 +58,11 @@ void Outbox::tick(const Port& port, double now) {
     offline_ = now;
 }
 
+// While no others are confirmed on its topic, it isn't given up. So it is tried ever more seldom.
 bool Outbox::Letter::rests(double now) const {
-  return tries > 0 && !kit::Passed(now, failed, std::pow(7, tries - 1));
+  const double quiet =
+      tries > 1 ? std::min((failed - topic->second.confirmed) / 2, kLongestRest) : 0;
+  return tries > 0 && !kit::Passed(now, failed, std::max(std::pow(7, tries - 1), quiet));
 }
 
 bool Outbox::leaves(const Port& port, Letter& letter, double now) {
@@ -181,16 +185,18 @@ bool Outbox::isDue(const Letter& letter, double now) const {
          kit::Passed(now, topic.last, std::clamp(lasted / 2, least, kLongestRest));
 }
 
+// Half of the places are for new ones.
 void Outbox::repeat(const Port& port, double now) {
+  const bool isCrowded = letters_.size() > kMostLetters / 4;
+  const bool isNewConnection = !kit::Passed(now, offline_, kAtOnce);
   for (Letter& letter : letters_) {
     if (isTrying_) return;
-    const bool waitsForOthers =
-        letter.hasEndedOne && letter.tries > 1 && !kit::Passed(now, offline_, kAtOnce);
-    if (waitsForOthers || !isDue(letter, now)) continue;
+    const bool letsOthersGo =
+        (letter.hasEndedOne && isNewConnection && (letter.tries > 1 || isCrowded)) ||
+        (letter.failed != 0 && underWay_ >= kMostPlaces / 2);
+    if (letsOthersGo || !isDue(letter, now)) continue;
     isTrying_ = letter.leavesAlone();
-    if (suspects_ >= (isTrying_ ? 1 : places_) || underWay_ >= kMostPlaces ||
-        !leaves(port, letter, now))
-      return;
+    if (suspects_ >= (isTrying_ ? 1 : places_) || !hasRoom() || !leaves(port, letter, now)) return;
     letter.topic->second.isUnderWay = true;
   }
 }

@@ -11,9 +11,8 @@
 //   with each connection that it has lost.) Behind a lost connection one leaves alone, and then one
 //   more for each that gets through. So whatever ends it is soon the only suspect.
 // - That one is tried again after 1, 7, 49 and 343 s, and so is one that is refused or never
-//   answered. One that has ended a connection leaves alone, and not at once when there is a new
-//   one: the others have waited, too. After five tries in vain between which others on its topic
-//   were confirmed it is given up.
+//   answered. One that has ended a connection leaves alone, and on a new one the others go first.
+//   After five tries in vain between which others on its topic were confirmed it is given up.
 // - While none is confirmed there, it may be the topic. One at a time is tried, each after half the
 //   time that this has lasted. New ones wait, too, when the broker ends the connection for them, or
 //   answers on other topics only.
@@ -47,6 +46,7 @@ class Outbox {
   // Readings are left out on a topic that may not be allowed, and all of them while a document is
   // tried: they may be what ends the connection.
   bool holds(const std::string& topic) const;
+  bool isTrying() const { return isTrying_; }
 
  private:
   // What new ones on a topic have to wait for.
@@ -76,6 +76,7 @@ class Outbox {
     bool rests(double now) const;
   };
 
+  bool hasRoom() const;
   bool leaves(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
   void blame(const MQTT_SUBPORTPARAM& port, Letter& letter, Bar bar, double now);
   void noteConfirmed(double now);

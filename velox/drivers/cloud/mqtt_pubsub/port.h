@@ -127,8 +127,9 @@ struct MQTT_SUBPORTPARAM {
   int enableServerCertAuth = 0;         // not used: a broker's certificate is always checked
   cloud::PayloadCipher cipher;
   bool connected = false;  // as of this tick
-  // Otherwise what falls due waits until the broker is back: its period doesn't end.
-  bool delivers() const { return connected || opts.reback != 0; }
+  // Otherwise what falls due waits until the broker is back, or until the outbox has tried a
+  // document alone: its period doesn't end.
+  bool delivers() const { return connected ? !outbox.isTrying() : opts.reback != 0; }
   double lostAt = 0;  // what has fallen due since then lies in the offline folder, and is due again
   // Topics of too large messages, as the log has them.
   std::map<std::string, double> refusedAt;

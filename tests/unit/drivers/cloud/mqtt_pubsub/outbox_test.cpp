@@ -39,4 +39,10 @@ TEST_F(Outbox, DoesNotSendAllAgainAndAgainToABrokerThatConfirmsNothing) {
   EXPECT_LT(figures.inVain, 4 * figures.documents);
 }
 
+// Nobody else on its topic shows that it is the document, and not the topic.
+TEST_F(Outbox, TriesWhatTheBrokerDoesNotTakeEverMoreSeldom) {
+  for (const char* name : {"one is too large, then silence", "one is refused, then silence"})
+    EXPECT_LT(Line(DayOf(name), 1).play().inVain, 50) << name;
+}
+
 }  // namespace

@@ -361,6 +361,18 @@ TEST(Dovcommon, AllPointsLeaveBehindAnOutageThoughAChangeWasLost) {
   bench.published();
   bench.run(1s);
   EXPECT_THAT(bench.published(), HasSubstr("230.5"));
+
+  // The next outage takes the same change along, so it is tried alone when all points are due.
+  bench.online = false;
+  bench.loseUnconfirmed();
+  bench.run(600s);
+  bench.online = true;
+  bench.published();
+  bench.run(1s);
+  bench.confirming = true;
+  bench.confirm();
+  bench.run(5s);
+  EXPECT_THAT(bench.published(), HasSubstr("230.5"));
 }
 
 // Every 2 s it looks for changes, and mostly there are none.
