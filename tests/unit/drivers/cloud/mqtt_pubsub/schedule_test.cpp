@@ -350,25 +350,23 @@ TEST(Dovcommon, ChangesLeaveEveryTwoSeconds) {
 
 TEST(Dovcommon, AllPointsLeaveBehindAnOutageThoughAChangeWasLost) {
   CloudBench bench{{.devices = {"dovcommon,1,dov,,5,600"}}};
+  const auto failsFor10Minutes = [&bench] {
+    bench.online = false;
+    bench.loseUnconfirmed();
+    bench.run(600s);
+    bench.online = true;
+    bench.published();
+    bench.run(1s);
+  };
   bench.run(3s);
   bench.confirming = false;
   bench.gateway->setDigital(1, 1);
   bench.run(3s);
-  bench.online = false;
-  bench.loseUnconfirmed();
-  bench.run(600s);
-  bench.online = true;
-  bench.published();
-  bench.run(1s);
+  failsFor10Minutes();
   EXPECT_THAT(bench.published(), HasSubstr("230.5"));
 
   // The next outage takes the same change along, so it is tried alone when all points are due.
-  bench.online = false;
-  bench.loseUnconfirmed();
-  bench.run(600s);
-  bench.online = true;
-  bench.published();
-  bench.run(1s);
+  failsFor10Minutes();
   bench.confirming = true;
   bench.confirm();
   bench.run(5s);
