@@ -18,7 +18,7 @@ constexpr int kMostTries = 5, kNoRoom = kMostTries + 1;
 constexpr double kAtOnce = 3, kLongestOnItsWay = 15;
 constexpr double kLatestRefusal = 20;  // what the client gives up later was never answered
 constexpr double kFirstRest = 1, kLongestRest = 300;  // of a topic
-constexpr double kShortestRest = 20;                  // once others are confirmed
+constexpr double kShortestRest = 5;                   // once others are confirmed
 constexpr double kTold = 60;  // when its trouble has lasted as long, the log names a topic
 
 }  // namespace

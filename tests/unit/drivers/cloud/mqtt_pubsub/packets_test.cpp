@@ -363,7 +363,7 @@ TEST(Packets, ThatABrokerInTroubleLosesArriveSoonAfterwards) {
     int begin, end, every, confirms, silence;  // seconds
   } cases[] = {{kRefuses, 60, 80, 4, 1, 45},
                {kEnds, 60, 210, 4, 1, 225},
-               {kForbidsScans, 0, 600, 1, 12, 30}};
+               {kForbidsScans, 0, 600, 1, 12, 35}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.trouble);
     Site site;
