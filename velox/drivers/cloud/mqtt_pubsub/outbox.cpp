@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::size_t kMostLetters = 1000, kMostBytes = 16 << 20;  // half of these under way
 constexpr int kMostTries = 5, kNoRoom = kMostTries + 1;
-// In seconds. A broker hangs up at once on what it doesn't like, but has to read it first. Longer
-// than this a line's silence would bring the last ones under suspicion.
+// In seconds. A broker hangs up at once on what it doesn't like, but has to read it first. That
+// counts for less than a silent line lasts, or whatever left last would be suspect when it ends.
 constexpr double kAtOnce = 3, kLongestOnItsWay = 15;
 constexpr double kLatestRefusal = 20;  // what the client gives up later was never answered
 constexpr double kFirstRest = 1, kLongestRest = 300;  // of a topic

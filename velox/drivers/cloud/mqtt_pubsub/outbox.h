@@ -64,10 +64,11 @@ class Outbox {
     std::map<std::string, Topic>::iterator topic;
     std::string document;
     std::shared_ptr<std::atomic<MqttDelivery>> fate;
-    MqttReceipt receipt = {};     // null while it waits
-    double left = 0, failed = 0;  // when it did so last; that was in vain
-    int tries = 0;                // in vain, between which others on its topic were confirmed
-    int losses = 0;               // connections that it has lost
+    MqttReceipt receipt = {};  // null while it waits
+    double left = 0;           // the last time
+    double failed = 0;         // when it was last known to have left in vain
+    int tries = 0;             // in vain, between which others on its topic were confirmed
+    int losses = 0;            // connections that it has lost
     bool isSuspect = false;
     bool hasEndedOne = false;
 
