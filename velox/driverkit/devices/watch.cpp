@@ -7,6 +7,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
 #include "point/pointimage.h"
+#include "records/state.h"
 
 namespace kit {
 namespace {
@@ -69,9 +70,10 @@ StatusPoints::StatusPoints(int port, int first) : port(port), first(first) {
 StatusPoints::~StatusPoints() { AllStatusPoints().erase(this); }
 
 int StatusPoints::NextOn(int port, int from) {
+  const int main = SioParam[port].MasterPort;
   int next = INT_MAX;
   for (const StatusPoints* points : AllStatusPoints())
-    if (points->used() && points->port == port && points->first >= from)
+    if (points->used() && (points->port == port || points->port == main) && points->first >= from)
       next = std::min(next, points->first);
   return next;
 }

@@ -89,7 +89,8 @@ struct StatusPoints {
 
   // The two configuration items, which count from 1.
   static StatusPoints Read(Items& items);
-  // Where those of any port begin among the points of this one, from `from` on; INT_MAX: nowhere.
+  // Where those of any port begin among the points of this one, or of its pair, from `from` on;
+  // INT_MAX: nowhere.
   static int NextOn(int port, int from);
   bool used() const { return port >= 0 && first >= 0; }
   bool isKnown(int device) const;  // its point is valid, or there is none

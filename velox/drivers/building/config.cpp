@@ -157,10 +157,9 @@ void ExtendLastStates(int commid, Port& port, int (*reach)(const kit::RequestLis
   Device* last = &port.devices.front();
   for (Device& device : port.devices)
     if (!device.di.empty()) last = &device;
-  int count = std::min(reach(last->map->groups[kStates]), kMostPoints);
   const int first = std::max(last->di.at(0), 0);
-  for (const int owner : {commid, +SioParam[commid].MasterPort})
-    count = std::min(count, kit::StatusPoints::NextOn(owner, first) - first);
+  const int count = std::min({reach(last->map->groups[kStates]), kMostPoints,
+                              kit::StatusPoints::NextOn(commid, first) - first});
   last->di = Share::Of(first, std::max(last->di.count(), count));
 }
 

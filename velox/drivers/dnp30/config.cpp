@@ -128,6 +128,8 @@ void Dnp30ReadConfig(int commid) {
   std::vector<kit::StateShare> shares;
   for (DNP30DEVPARAM& device : port->m_pDevParam) {
     Dnp30InitParam(device);
+    device.digitals.endBefore(
+        kit::Share::Of(kit::StatusPoints::NextOn(commid, device.digitals.at(0)), 1));
     shares.push_back({device.wDestAddr, device.digitals.at(0), device.digitals.count()});
   }
   kit::LogCommonStates(commid, shares);

@@ -640,6 +640,26 @@ TEST(Dnp3Master, OfAPairOnlyTheLineInUseAsks) {
   EXPECT_EQ(bench.digital(31), 0);
 }
 
+// An outstation sends its spare inputs, too. Behind them the port shows who is online.
+TEST(Dnp3Master, SpareInputsLeaveTheStatesOfTheOutstationsAlone) {
+  for (const int line : {0, 1}) {  // of a pair
+    BenchPort port{.protocol = "DNP3.0",
+                   .settings = Settings(1024, {PeerItems{.polls = "1,60,1,1"}}, "1,5"),
+                   .pair = "1,2"};
+    PortBench bench({port, port});
+    SioParam[0].CurrentPort = SioParam[1].CurrentPort = line;
+    Dnp3Line outstation{bench, line, 1, 1024, kOutstation};
+    bench.run(30ms);
+    outstation.link(0x00);
+    bench.run(400ms);
+    outstation.say("C0 81 00 00 01 01 00 00 07 0A");  // eight inputs, two of them on
+    bench.run(30ms);
+    std::string shown;
+    for (int i = 0; i < 5; ++i) shown += std::to_string(bench.digital(i));
+    EXPECT_EQ(shown, "01011") << "line " << line;
+  }
+}
+
 // One dead outstation must not keep the others from coming back, or from being heard.
 TEST(Dnp3Master, OutstationsDontWaitForEachOther) {
   PeerItems peer;

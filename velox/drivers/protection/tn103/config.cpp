@@ -47,9 +47,11 @@ constexpr int kItemGroups[] = {kProtectionAnalogs,
                                kTaps};
 
 // Groups whose points are of one kind.
+constexpr std::initializer_list<int> kDigitals = {
+    kStates, kStates2, kFaults, kAlarms, kProtectionBinaries, kTimedStates};
 constexpr std::initializer_list<int> kKinds[] = {
     {kProtectionAnalogs, kMeasurands},
-    {kStates, kStates2, kFaults, kAlarms, kProtectionBinaries, kTimedStates},
+    kDigitals,
     {kCounters},
     {kControls},
 };
@@ -66,15 +68,20 @@ void TN103DEVICEDEFParseDevParam(kit::Items& items, std::string_view devicetype,
   device.szTemplateName = name.empty() ? devicetype : name.cut(254);
 }
 
-// A template's map says how many points there are. Without one, the next relay's points end them.
+// A template's map says how many points there are. Without one, the next relay's points end them,
+// or those that show who is online.
 void EndShares(Port& port) {
-  for (Device& device : port.sDeviceCfg)
+  for (Device& device : port.sDeviceCfg) {
+    for (const int group : kDigitals)
+      if (kit::Share& run = device.points[group]; !device.model->m_bPointMap[group])
+        run.endBefore(kit::Share::Of(kit::StatusPoints::NextOn(port.commid, run.at(0)), 1));
     for (const Device& other : port.sDeviceCfg)
       for (const auto& kind : kKinds)
         for (const int group : kind)
           for (const int next : kind)
             if (&other != &device && (group == kControls || !device.model->m_bPointMap[group]))
               device.points[group].endBefore(other.points[next]);
+  }
 }
 
 // Digital points may stand relay by relay or kind by kind: each run reaches to the next one.

@@ -130,7 +130,7 @@ void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asd
 int Item::placed(int offset) const {
   const kit::Share& share = device.points[set.group];
   if (offset >= share.count() && !share.empty() && !std::exchange(device.tellsBeyond, true))
-    VLOG("port %d: relay %d has more values than points before the next relay's\n", port.commid + 1,
+    VLOG("port %d: relay %d has more values than points of its own\n", port.commid + 1,
          device.address);
   return share.at(offset);
 }

@@ -285,6 +285,9 @@ TEST(Tn103Data, ARelaysValuesEndWhereTheNextOnesBegin) {
   relays.say("0A 81 2A 01 FE F1 00 01 0A 01 01 03 01 05 01 02 03 04 09");
   EXPECT_EQ(relays.bench.counter(3), 4);
   EXPECT_EQ(relays.bench.counter(4), 5);
+
+  relays.say("0A 81 2A 02 FE F1 00 01 08 12 01 09 01 01 01");  // a spare input, which is off
+  EXPECT_EQ(relays.bench.digital(31), 1) << "they are online";
 }
 
 // The protection host hears whose an event is. Here the first relay's faults stand behind the other
