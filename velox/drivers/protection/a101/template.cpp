@@ -1,6 +1,7 @@
 // Device templates, which lay a device's points into the port's tables. A keyword in a line's
 // second item opens a section; that line is its first entry, and each later line the next.
 #include <algorithm>
+#include <utility>
 
 #include "base/text/charset.h"
 #include "base/time/xtime.h"
@@ -40,6 +41,7 @@ struct Reader {
   const Section* section = nullptr;
   int announced = 0;  // by the section's first line
   std::size_t entry = 0;
+  bool unread = false;  // the line: its items aren't in their places
 };
 
 // First point, count.
@@ -89,12 +91,19 @@ void Control(Reader& in, kit::Items items) {
   if (in.entry == 0) in.layout.sYkConfig.clear();
   if (static_cast<int>(in.entry) >= in.controls) return;
   A101YKUNIT& unit = in.layout.sYkConfig.emplace_back();
+  items = items.withoutBlanks();
   const int number = PointOf(items.next());
   in.start.iYkStart = std::max(in.start.iYkStart, number);
   if (in.entry != 0) items.skip(1);
   for (const bool second : {false, true}) {
-    const bool close = items.next().number() > 0;
-    items.skip(1);
+    const kit::Item direction = items.next(), unused = items.next();
+    // A number there, and none in front, shows that the items have moved. It may hold a text.
+    if (direction.empty() && unused.text.find_first_of("0123456789") == 0) {
+      unit = {};
+      in.unread = true;
+      return;
+    }
+    const bool close = direction.number() > 0;
     kit::Item point = items.next();
     while (second && items.more())
       if (const kit::Item later = items.next(); !later.empty()) point = later;
@@ -174,6 +183,9 @@ void A101GetDevParamFromTemplateFile(const Port& port, Device& device, STARTPNT&
     if (in.section == nullptr) continue;
     in.section->line(in, items);
     ++in.entry;
+    if (std::exchange(in.unread, false))
+      VLOG("commid=%d, %s: \"%s\" is not read: it has a comma too many or too few\n",
+           port.commid + 1, path.c_str(), line.c_str());
   }
   const bool pointsFollow = std::ranges::any_of(kSections, [&](const Section& section) {
     return section.points != nullptr && (device.*section.points).m_iPntNum > 0 &&

@@ -18,6 +18,7 @@
 #include "records/upward.h"
 #include "route/commands.h"
 #include "support/portbench.h"
+#include "support/runninglog.h"
 #include "support/waitingport.h"
 
 namespace {
@@ -780,6 +781,39 @@ TEST(A101, ControlsThatCannotReachTheirDeviceAreRefused) {
   EXPECT_THAT(line.sent(), testing::Not(HasSubstr("01 80 05")));
   line.close();
   EXPECT_TRUE(refuses(1, [] {}));
+}
+
+// Read as it stands, it would open by the number 0 or 1: another switch.
+TEST(A101, AControlWithACommaTooManyOrTooFewOperatesNothing) {
+  const struct {
+    std::string lines;
+    const char* opens = nullptr;  // by this number; null: it is refused, and the log has its line
+  } cases[] = {
+      {",YK,1,1,,7,0,,8\n,,2,1,,9,0,,10"},
+      {",YK,1,1,,7,0,,8\n,,2,0,,10,1,,9"},
+      {",YK,2,,1,,9,0,,10"},
+      {",YK,1,1,,7,0,,8\n,, 2, 1, , 0, 0, , 1"},
+      {",YK,1,1,,7,0,,8\n,,2,,1,9,0,,10"},
+      {",YK,1,1,,7,0,,8\n,,2,,1,,9,0,,10,,", "0A"},
+      {",YK,2,1,close,9,,open,10", "0A"},
+      {",YK,1,1,,7\n,, , ,,,,,\n\n,,2,,0,,10\n# Name, phase, component, unit, factor", "0A"}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.lines);
+    Line line(One(kOld), test.lines);
+    line.next();
+    line.receive(Frame("80 01 2F", "00 00 00 00", "07E8 00000000 0000"));
+    const auto takes = [](bool close) {
+      return ControlSourcePoint(0, 1, close, 2, {1, 1}) == SendResult::kSent;
+    };
+    EXPECT_EQ(takes(false) ? line.next() : "",
+              test.opens ? Frame("01 80 05", "00 00 00 00", test.opens) : "");
+    EXPECT_FALSE(test.opens == nullptr && takes(true));
+    const std::string wrong = test.lines.substr(test.lines.find('\n') + 1);
+    EXPECT_EQ(Logged("inf/ftu.inf"),
+              test.opens ? ""
+                         : "commid=1, inf/ftu.inf: \"" + wrong +
+                               "\" is not read: it has a comma too many or too few\n");
+  }
 }
 
 TEST(A101, GroundInformationOfAGroupThatWasAskedFor) {
