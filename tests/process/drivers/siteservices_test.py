@@ -53,8 +53,12 @@ class Services(unittest.TestCase):
         self.addCleanup(server.shutdown)
         cloud = self.enterContext(broker.Broker())
         message = self.subscribe(cloud, "hoists/#")
-        gateway = self.enterContext(sandbox.start(sandbox.site("hoists"), serial=1))
+        crane = "SC200,lifter,0,0,600,tower,D2,U2,,,tower,"
+        site = sandbox.site("hoists", {"sample-token,1,": "sample-token,2,", "SC200,lifter,": crane})
+        gateway = self.enterContext(sandbox.start(site, serial=1))
         gateway.wait_console("MakeZlaqjgLifterRealData: zz is invalid")
+        cranes = [posts.pop(0)[2] for _ in "12"]  # it has no points to wait for
+        self.assertEqual((cranes[0]["License"], cranes[1]["TC_Multiple"]), ("沪A-456", "2"))
         self.assertEqual([path for path, _, _ in posts],
                          [f"/api/lifter/{name}?token=sample-token" for name in ("ele_info", "ele_par")])
         _, host, info = posts[0]
