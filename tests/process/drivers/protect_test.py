@@ -8,7 +8,7 @@ import unittest
 
 import sandbox
 from net103relay import TRIPS, Relay
-from protecthost import ALIVE, DONE, EVENT, NOBODY, SETTINGS, SYNC, TAKEN, Host
+from protecthost import ALIVE, DATA, DONE, EVENT, NOBODY, SETTINGS, SYNC, TAKEN, Host
 from sandbox import LOCAL, PEERS, TWIN, port, wait_for
 
 RELAY = 17  # its address
@@ -83,7 +83,12 @@ class Outage(unittest.TestCase):
                     return int(queues.split(":")[0], 16)
         return 0
 
-    def test_events_of_an_outage_come_behind_it_once_and_in_order(self):
+    def lose(self, host):
+        host.line.source.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        host.close()
+        sandbox.ip(f"addr add {self.HOST}/24 dev plant noprefixroute")
+
+    def test_what_an_outage_swallows_comes_behind_it_once_and_in_order(self):
         self.gateway = self.enterContext(sandbox.start(sandbox.site("net103", {
             "40,10103,127.0.0.1": f"40,10103,{self.BAY}",
             "7000,127.0.0.1,2,0,0.0.0.0,0,LRWORKSPROTECT,,,,0,0": f"7000,{self.HOST},2,0,0.0.0.0,0,LRWORKSPROTECT,,,,0,18",
@@ -110,17 +115,27 @@ class Outage(unittest.TestCase):
         answer = wait_for(lambda: self.unheard() > 50 and self.unheard(), "the answer")
         trip(2, 3, 4, 5, 6)
         wait_for(lambda: self.unheard() > answer + 5 * 59, "the events")
-        host.line.source.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
-        host.close()
-        sandbox.ip(f"addr add {self.HOST}/24 dev plant noprefixroute")
+        self.lose(host)
 
         host = self.call()
         trip(7)
         self.assertEqual(told(host, 6), [2, 3, 4, 5, 6, 7])
+
+        def state(on):  # of the trip's digital
+            return struct.pack(">III10xIIHHHB", DATA, 0, 29, 39, 0, 0, 10, 1, on)
+        host.line.expect(state(1))
+        sandbox.ip(f"addr del {self.HOST}/24 dev plant")
+        trip(8)
+        wait_for(lambda: self.unheard() >= 59 + 37, "an event and the new state")
+        self.lose(host)
+        host = self.call()
+        self.assertEqual(told(host, 1), [8])
+        host.line.expect(state(0))
         host.close()
         host = self.call()
-        trip(8)
-        self.assertEqual(told(host, 1), [8])
+        self.assertEqual(host.line.read(6), SYNC)  # a sign of life, and no state
+        trip(9)
+        self.assertEqual(told(host, 1), [9])
 
 
 if __name__ == "__main__":

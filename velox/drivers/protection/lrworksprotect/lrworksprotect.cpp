@@ -327,14 +327,16 @@ void LrworksProtectTimer(int commid) {
   // Thousands of events may wait, and a host that hears no sign of life leaves.
   if (Due(param->m_iActiveTimeCnt, kActiveTicks)) SendOwn(commid, PROTECT_ALIVE, {});
   if (Due(param->m_iStatusTimeCnt, kStatusTicks)) SendOwn(commid, PROTECT_STATUS, {1, 0});
-  // Events that the last connection has lost come before newer ones.
+  // Events and values that the last connection has lost come before newer ones.
   while (SendLostAgain(commid))
     if (!CanSend(commid)) return;
   if (SendVeloxData(commid, *param)) return;
   param->eventsInRow = SendEvent(commid, *param) ? param->eventsInRow + 1 : 0;
   if (param->eventsInRow > 0 && param->eventsInRow <= kEventsAlone) return;
   LrworksProtectFindNextProvCmd(commid, *param);
+  const int queued = SioParam[commid].iWriteDataNo;
   SendCmdFormPollCmdBuf(commid, commid);
+  if (SioParam[commid].iWriteDataNo > queued) KeepUntilHeard(commid);
 }
 
 void LrworksProtectYkYtProcess(int, unsigned char*, int) {}
