@@ -107,19 +107,32 @@ TEST_F(Entrances, ATurnstileThatAnotherCloudsHasReplacedInTheListIsNoOther) {
 }
 
 TEST_F(Entrances, ATurnstileThatHasToldNoNumbersMayHaveAnyOfItsClouds) {
-  registers(0, "T1", 0);
-  registers(4, "T1", 5);
-  EXPECT_EQ(opens(2, 1), "10.0.0.0");
-  EXPECT_EQ(opens(5, 1), "nothing");
+  registers(4, "T1", 0);
+  registers(0, "T1", 5);
+  EXPECT_EQ(opens(5, 1), "10.0.0.4");
+  EXPECT_EQ(opens(2, 1), "nothing");
 
   CPSBSMZZJReadGlobalConfig();  // as after a restart, when none has spoken yet
-  bench.port(3).downlink.lastHeard = {};
-  SioParam[3].NetCommIpAddr = inet_addr("10.0.0.9");
-  EXPECT_EQ(opens(2, 1), "10.0.0.0");
+  bench.port(6).downlink.lastHeard = {};
+  SioParam[6].NetCommIpAddr = inet_addr("10.0.0.9");
+  EXPECT_EQ(opens(5, 1), "10.0.0.4");
+}
 
+TEST_F(Entrances, ATurnstileThatHasToldNoNumbersIsNoneThatHasNotRegisteredYet) {
+  registers(0, "T1", 0);
+  registers(4, "T1", 5);
+  EXPECT_EQ(opens(2, 2), "nothing");
   registers(1, "T2", 2);
   EXPECT_EQ(opens(2, 2), "10.0.0.1");
-  EXPECT_EQ(opens(2, 1), "nothing");  // T1, or one that hasn't registered yet
+  EXPECT_EQ(opens(2, 1), "nothing");  // T1, or a third one
+}
+
+TEST_F(Entrances, OneServerForAllEntrancesNeedsNoNumbers) {
+  SioParam[1].NetCommIpAddr = SioParam[0].NetCommIpAddr;
+  registers(0, "T1", 0);
+  registers(1, "T2", 0);
+  registers(4, "T1", 5);
+  EXPECT_EQ(opens(2, 1), "10.0.0.0");
 }
 
 // Its numbers are known from an older version's list, which had no addresses.

@@ -177,6 +177,16 @@ bool IsCalledBy(const Port* downlink, const REG_PARAM_CTRL& gate) {
   return caller != nullptr && (downlink == nullptr || caller == downlink);
 }
 
+// Each entrance of the port's cloud has a gate whose server is known.
+bool HaveAllSpoken(const Port& downlink) {
+  return std::ranges::all_of(CollectorsLike(downlink), [&downlink](const Port* port) {
+    return DownlinkOf(*port) != &downlink ||
+           std::ranges::any_of(reg_gate_list, [port](const REG_PARAM_CTRL& gate) {
+             return gate.commid == port->commid && gate.HttpServerIp != 0;
+           });
+  });
+}
+
 // Before the first change.
 void KeepOwnPort(Port& downlink) {
   int& own = downlink.downlink.ownPort;
@@ -354,22 +364,17 @@ bool DialGate(Port& downlink) {
   const Command& command = *downlink.downlink.command;
   const Server last = downlink.downlink.lastHeard;
   std::optional<Server> named, unnumbered;
-  bool isSilent = false;  // the one that is meant hasn't told its address yet
   for (const REG_PARAM_CTRL& gate : reg_gate_list) {
-    const bool isMeant =
-        gate.GatePort == command.sensorDeviceId && gate.GateChannel == command.portId;
-    const Port* port = PortOf(gate.commid);
-    if (isMeant && gate.HttpServerIp == 0 && port != nullptr && DownlinkOf(*port) == &downlink)
-      isSilent = true;
     if (!IsCalledBy(&downlink, gate)) continue;
     if (gate.GatePort == 0 && gate.GateChannel == 0) unnumbered = ServerOf(gate);
-    if (!isMeant) continue;
+    if (gate.GatePort != command.sensorDeviceId || gate.GateChannel != command.portId) continue;
     // An entry and an exit may share both numbers: then the one that spoke last is meant.
     if (!named || ServerOf(gate) == last) named = ServerOf(gate);
   }
-  if (isSilent) unnumbered.reset();
-  // Another cloud's count, too: in an older version's list they may stand in place of this one's.
-  // But one that has told no numbers may have any.
+  // One that has told no numbers may have any, once no entrance is left that may have them.
+  if (!HaveAllSpoken(downlink)) unnumbered.reset();
+  // Else another cloud's count, too: in an older version's list they may stand in place of this
+  // one's.
   if (!named && CallsSeveral(unnumbered ? &downlink : nullptr)) return false;
   Dial(downlink, named.value_or(unnumbered.value_or(last)));
   return true;
