@@ -6,6 +6,7 @@ import contextlib
 import http.client
 import random
 import socket
+import struct
 import time
 import unittest
 
@@ -14,7 +15,7 @@ import sandbox
 import xmlda
 from configtool import OFF, ON, SELECT
 from modbusdevice import Device, Unit
-from sandbox import LOCAL, wait_for
+from sandbox import GATEWAY, LOCAL, PEERS, wait_for
 from xmlda import AI, DI, PI, SOAP12, envelope, parse
 
 CLIENT = "0,0,1,plant,http://127.0.0.1:8080/da"
@@ -231,13 +232,13 @@ class Server(Site):
                 concurrent.futures.wait([answer], 1)
             self.assertIn(b"200 OK", answer.result())
 
-    def begin_refresh(self):
+    def begin_refresh(self, *handles, away=False):
         """One that waits, from when it is served on."""
-        handle = subscribe("foo")
+        named = "".join(f"<ServerSubHandles>{handle}</ServerSubHandles>" for handle in handles or [subscribe("foo")])
         accepted = self.gateway.console.count("slave socket")
-        line = http.client.HTTPConnection(LOCAL, 8080)
-        line.request("POST", "/da", envelope('<SubscriptionPolledRefresh ReturnAllItems="1" WaitTime="99000">'
-                                             f"<ServerSubHandles>{handle}</ServerSubHandles></SubscriptionPolledRefresh>"))
+        line = http.client.HTTPConnection(GATEWAY if away else LOCAL, 8080, source_address=(PEERS[5] if away else LOCAL, 0))
+        line.request("POST", "/da", envelope(f'<SubscriptionPolledRefresh ReturnAllItems="{int(not handles)}" WaitTime="99000">'
+                                             f"{named}</SubscriptionPolledRefresh>"), {"Host": f"{LOCAL}:8080"})
         self.gateway.wait_console("slave socket", accepted + 1)
         return line
 
@@ -298,6 +299,31 @@ class Server(Site):
                      "</SubscriptionPolledRefresh>", *9 * [f"<Subscribe>{items(AI)}</Subscribe>"])
         self.assertEqual(shown(refresh(handle)), ["6.000"])
         self.assertIsNotNone(subscribe(AI))
+
+    def test_what_an_outage_has_swallowed_is_told_behind_it(self):
+        self.start(NO_CLIENT)
+        handle = subscribe(AI)
+        self.assertEqual(shown(refresh(handle)), ["5.000"])
+        line = self.begin_refresh(handle, away=True)
+        sandbox.ip(f"addr del {PEERS[5]}/24 dev plant")
+        self.unit.holding[51] = 6
+        self.tool.expect(40, analog=[230, 6, -3, 7])
+        ask("<GetStatus/>")  # is served behind the refresh
+        line.close()
+        sandbox.ip(f"addr add {PEERS[5]}/24 dev plant noprefixroute")
+        self.assertEqual(shown(refresh(handle, more='WaitTime="90000"')), ["6.000"])
+        self.assertEqual(shown(refresh(handle)), [])
+
+    def test_who_hangs_up_before_the_whole_answer_hears_it_again(self):
+        self.start(NO_CLIENT)
+        for ends in ("in order", "by reset"):
+            handle, silent = subscribe(AI), subscribe("foo")
+            refresh(silent)
+            line = self.begin_refresh(handle, silent)
+            if ends == "by reset":
+                line.sock.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+            line.close()
+            self.assertEqual(shown(refresh(handle, more='WaitTime="90000"')), ["5.000"], ends)
 
     def test_the_stop_waits_for_no_client(self):
         self.start(NO_CLIENT)

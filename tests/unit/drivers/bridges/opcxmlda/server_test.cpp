@@ -5,6 +5,7 @@
 #include "base/time/xtime.h"
 #include "drivers/bridges/opcxmlda/server/port.h"
 #include "point/pointimage.h"
+#include "support/deafpeer.h"
 #include "support/portbench.h"
 
 namespace xmlda::server {
@@ -58,8 +59,9 @@ struct Server : PortBench {
     EXPECT_EQ(SubscriptionPolledRefresh(engine.context, request, response), SOAP_OK);
     return response.InvalidServerSubHandles.empty();
   }
-  // What one request for the changes of all these is told.
-  std::string changes(std::vector<std::string> handles) {
+  // What one request for the changes of all these is told, after so many seconds.
+  std::string changes(double silence, std::vector<std::string> handles) {
+    AdvanceTestClock(silence);
     _ns1__SubscriptionPolledRefresh request;
     for (std::string& handle : handles) request.ServerSubHandles.push_back(handle.data());
     _ns1__SubscriptionPolledRefreshResponse response;
@@ -67,6 +69,7 @@ struct Server : PortBench {
     std::string values;
     for (const auto& list : response.RItemList)
       for (const ns1__ItemValue& item : list.Items) values += std::string(item.Value->text) + " ";
+    engine.clear();
     return values;
   }
 
@@ -146,31 +149,30 @@ TEST(XmlDaServer, APlaceIsKeptForTenMinutesAtMost) {
   EXPECT_NE(server.subscribe(5000), "");
 }
 
-// The answer with the last change may have been lost behind a silent line.
-TEST(XmlDaServer, WhoComesBackLateHearsAllItemsOnce) {
-  constexpr struct {
-    int pingRate;
-    double silence;
-    const char* told;
-  } kCases[] = {
-      {5000, 5.9, ""},  // its timer starts when it has our answer
-      {5000, 15, "true true "},
-      {3'600'000, 1200, ""},
-      {3'600'000, 3700, "true true "},
-  };
-  for (const auto& [pingRate, silence, told] : kCases) {
-    Server server;
-    const char contact[] = "DiData.prov0001_001d0001";
-    const std::vector both{server.subscribe(pingRate, contact),
-                           server.subscribe(pingRate, contact)};
-    server.setDigital(0, 0);
-    EXPECT_EQ(server.changes(both), "false false ");
-    server.setDigital(0, 1);
-    EXPECT_EQ(server.changes(both), "true true ");
-    AdvanceTestClock(silence);
-    EXPECT_EQ(server.changes(both), told) << pingRate << ", " << silence;
-    EXPECT_EQ(server.changes(both), "");
-  }
+TEST(XmlDaServer, WhoHasNotHeardAnAnswerHearsAllItemsOnce) {
+  Server server;
+  DeafPeer peer;
+  const char contact[] = "DiData.prov0001_001d0001";
+  const std::vector both{server.subscribe(1000, contact), server.subscribe(1000, contact)};
+  server.setDigital(0, 0);
+  EXPECT_EQ(server.changes(0, both), "false false ");
+  EXPECT_EQ(server.changes(7200, both), "") << "it has heard all";
+  server.setDigital(0, 1);
+  server.engine.context->socket = peer.deadLine();
+  EXPECT_EQ(server.changes(5, both), "true true ");
+  EXPECT_EQ(server.changes(0.6, both), "") << "the acknowledgement may be on its way";
+  EXPECT_EQ(server.changes(0.6, both), "true true ");
+  EXPECT_EQ(server.changes(5, both), "");
+}
+
+TEST(XmlDaServer, AConnectionEndsThoughItIsKept) {
+  Server server;
+  DeafPeer peer;
+  server.engine.context->socket = peer.deadLine();
+  const auto line = server.engine.line();
+  server.engine.hangUp();
+  char none = 0;
+  EXPECT_EQ(::recv(line->socket, &none, 1, MSG_DONTWAIT), 0);
 }
 
 TEST(XmlDaServer, ASubscriptionHasAGreatestSize) {

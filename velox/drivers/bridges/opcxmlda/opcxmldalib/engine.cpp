@@ -1,14 +1,17 @@
 #include "drivers/bridges/opcxmlda/opcxmldalib/engine.h"
 
+#include <fcntl.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <strings.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
 
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "port/unheard.h"
 
 // The engine's library looks for it by this name. The last three prefixes stand in error codes.
 __attribute__((visibility("default"))) Namespace namespaces[] = {
@@ -62,6 +65,16 @@ constexpr std::size_t kBytesASecond = 1024;  // of a request on the slowest line
 
 }  // namespace
 
+Line::Line(int connection) : socket(::fcntl(connection, F_DUPFD_CLOEXEC, 0)) {}
+
+Line::~Line() { ::close(socket); }
+
+// The connection's end counts as a byte. Who resets it behind the answer never acknowledges that.
+bool Line::isHeard() const { return !isBroken && UnheardBytes(socket) <= 1; }
+
+// An acknowledgement needs less than a second.
+bool Line::isLost() const { return !isHeard() && TimeEx2() > began + 1; }
+
 // Literal messages have no references between their elements: SOAP_XML_TREE.
 Engine::Engine(kit::Stop& stop, soap_mode mode, std::size_t mostBytes)
     : context(soap_new2(mode | SOAP_C_UTFSTRING | SOAP_XML_TREE,
@@ -107,12 +120,19 @@ bool Engine::othersCall() const {
 }
 
 void Engine::hangUp() {
+  if (line_) ::shutdown(context->socket, SHUT_RDWR);  // closing doesn't end what is kept
   soap_force_closesock(context);
   direction_ = 0;
 }
 
+std::shared_ptr<Line> Engine::line() {
+  if (!line_) line_ = std::make_shared<Line>(context->socket);
+  return line_;
+}
+
 void Engine::clear() {
   hangUp();
+  line_ = nullptr;
   soap_destroy(context);
   soap_end(context);
   soap_set_namespaces(context, namespaces);  // forgets the last peer's version of SOAP
@@ -168,9 +188,12 @@ void Engine::note(std::string_view bytes) {
 
 int Engine::Send(soap* context, const char* bytes, std::size_t count) {
   Engine& engine = Of(context);
-  if (!engine.ready(POLLOUT)) return SOAP_EOF;
-  const int error = engine.send_(context, bytes, count);
-  engine.note({bytes, count});
+  int error = SOAP_EOF;
+  if (engine.ready(POLLOUT)) {
+    error = engine.send_(context, bytes, count);
+    engine.note({bytes, count});
+  }
+  if (error != SOAP_OK && engine.line_) engine.line_->isBroken = true;
   return error;
 }
 

@@ -12,11 +12,14 @@
 
 #include <soapH.h>
 
+#include <atomic>
 #include <chrono>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "base/time/xtime.h"
 #include "driverkit/jobs/worker.h"
 
 namespace xmlda {
@@ -25,6 +28,20 @@ using Clock = std::chrono::steady_clock;
 
 inline constexpr char kNamespace[] = "http://opcfoundation.org/webservices/XMLDA/1.0/";
 inline constexpr char kDouble[] = "xsd:double", kBoolean[] = "xsd:boolean", kLocale[] = "en-us";
+
+// The connection of the present answer. Kept beyond its end, it tells whether all has arrived.
+struct Line {
+  explicit Line(int connection);
+  ~Line();
+  Line(const Line&) = delete;
+  Line& operator=(const Line&) = delete;
+  bool isHeard() const;
+  bool isLost() const;
+
+  const int socket;
+  const double began = TimeEx2();
+  std::atomic<bool> isBroken = false;  // the answer hasn't left whole
+};
 
 class Engine {
  public:
@@ -44,6 +61,7 @@ class Engine {
   bool othersCall() const;     // and wait until this one has been served
   void hangUp();               // the next message begins anew, however the last one has ended
   void clear();                // that, and releases all that was made or read
+  std::shared_ptr<Line> line();
   // The end of the message that was sent or received last, for the monitor.
   std::string_view traffic() const { return traffic_; }
 
@@ -73,6 +91,7 @@ class Engine {
   Clock::time_point began_;
   std::size_t count_ = 0;
   std::string traffic_;
+  std::shared_ptr<Line> line_;
 };
 
 inline std::string_view View(const char* text) { return text != nullptr ? text : ""; }

@@ -60,6 +60,7 @@ struct Subscription {
   std::string ServerSubHandle;  // empty: the slot is free
   std::vector<OPCXMLDASERVER_SUBSCRIPTION_INFO> items;
   double pingRate = 0, polled = 0;  // seconds
+  std::shared_ptr<Line> line;  // of the first answer that hasn't been heard, or else of the last
 
   // A client that has gone may have named days.
   double due() const { return polled + std::min(pingRate, kOwnPingRate); }

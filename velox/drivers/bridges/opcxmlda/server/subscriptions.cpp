@@ -2,8 +2,8 @@
 //
 // A refresh of all items waits for the change flag of a forwarding point, which the first one to
 // answer clears for everybody. A refresh of the changed items can't go by that: it compares with
-// what its own subscription was told last. Behind a silent line that answer may be lost, so who
-// comes back later than his ping rate hears all items once.
+// what its own subscription was told last. Who hasn't acknowledged that a second later hears all
+// items once.
 #include <algorithm>
 #include <set>
 
@@ -28,7 +28,6 @@ constexpr std::size_t kAtOnce = 200;  // items that are looked at under one lock
 constexpr auto kLongestHold = 10s, kLongestWait = 100s;
 // In seconds. Ten others may each keep a client waiting for two.
 constexpr double kLate = 20;
-constexpr double kTimersLate = 1;  // a client's timer starts when it has our answer
 
 std::optional<std::string> Kept(const char* text) {
   return text != nullptr ? std::optional<std::string>(text) : std::nullopt;
@@ -90,13 +89,8 @@ class Refresh {
   Refresh(Engine& engine, Device& device, const _ns1__SubscriptionPolledRefresh& request)
       : engine_(engine), device_(device), request_(request) {
     const VeloxLock lock;
-    for (const std::string& handle : request.ServerSubHandles) {
-      Subscription* subscription = handle.empty() ? nullptr : Find(device, handle);
-      if (subscription == nullptr) continue;
-      if (!open_.insert(handle).second) continue;
-      if (TimeEx2() > subscription->polled + subscription->pingRate + kTimersLate)
-        for (Subscribed& item : subscription->items) item.reported = false;
-    }
+    for (const std::string& handle : request.ServerSubHandles)
+      if (!handle.empty() && Find(device, handle) != nullptr) open_.insert(handle);
     ping();
   }
 
@@ -112,14 +106,23 @@ class Refresh {
     const bool found = answer(handle, response);
     const VeloxLock lock;
     ping();
+    Subscription* subscription = Find(device_, handle);
+    if (subscription != nullptr && (!subscription->line || subscription->line->isHeard()))
+      subscription->line = engine_.line();
     return found;
   }
 
  private:
   // The time that a client waits for us isn't its silence.
   void ping() {
-    for (const std::string& handle : open_)
-      if (Subscription* subscription = Find(device_, handle)) subscription->polled = TimeEx2();
+    for (const std::string& handle : open_) {
+      Subscription* subscription = Find(device_, handle);
+      if (subscription == nullptr) continue;
+      subscription->polled = TimeEx2();
+      if (!subscription->line || !subscription->line->isLost()) continue;
+      for (Subscribed& item : subscription->items) item.reported = false;
+      subscription->line = nullptr;
+    }
   }
 
   // It keeps others out for no longer than a silent caller does.
