@@ -95,16 +95,20 @@ void Control(Reader& in, kit::Items items) {
   const int number = PointOf(items.next());
   in.start.iYkStart = std::max(in.start.iYkStart, number);
   if (in.entry != 0) items.skip(1);
+  bool closesNothing = false;
   for (const bool second : {false, true}) {
     const kit::Item direction = items.next(), unused = items.next();
-    // A number there, and none in front, shows that the items have moved. It may hold a text.
-    if (direction.empty() && unused.text.find_first_of("0123456789") == 0) {
-      unit = {};
+    const bool close = direction.number() > 0;
+    // The items have moved: a number stands in the unused one, which may hold a text, and none in
+    // front, or the device's number for closing stands where the second direction belongs.
+    if ((direction.empty() && unused.text.find_first_of("0123456789") == 0) ||
+        (closesNothing && close)) {
+      unit = {{number, -1}, {number, -1}};  // no device has that one, and the port's stays taken
       in.unread = true;
       return;
     }
-    const bool close = direction.number() > 0;
     kit::Item point = items.next();
+    closesNothing = close && point.empty();
     while (second && items.more())
       if (const kit::Item later = items.next(); !later.empty()) point = later;
     if (!point.empty()) (close ? unit.m_sYkClose : unit.m_sYkOpen) = {number, point.number()};

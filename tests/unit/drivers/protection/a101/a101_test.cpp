@@ -794,6 +794,7 @@ TEST(A101, AControlWithACommaTooManyOrTooFewOperatesNothing) {
       {",YK,2,,1,,9,0,,10"},
       {",YK,1,1,,7,0,,8\n,, 2, 1, , 0, 0, , 1"},
       {",YK,1,1,,7,0,,8\n,,2,,1,9,0,,10"},
+      {",YK,1,1,,7,0,,8\n,,2,,1,,,9,0,,10"},
       {",YK,1,1,,7,0,,8\n,,2,,1,,9,0,,10,,", "0A"},
       {",YK,2,1,close,9,,open,10", "0A"},
       {",YK,1,1,,7\n,, , ,,,,,\n\n,,2,,0,,10\n# Name, phase, component, unit, factor", "0A"}};
@@ -814,6 +815,13 @@ TEST(A101, AControlWithACommaTooManyOrTooFewOperatesNothing) {
                          : "commid=1, inf/ftu.inf: \"" + wrong +
                                "\" is not read: it has a comma too many or too few\n");
   }
+}
+
+// Or the next feeder's would move up.
+TEST(A101, AControlThatIsNotReadKeepsItsNumber) {
+  const Line line("2," + std::string(kOld) + "2" + (kOld + 1), ",YK,1,,1,,7,0,,8\n,,2,,1,,9,0,,10");
+  const auto& devices = protection::BlockOf<a101::Port>(0)->m_psDevice;
+  EXPECT_EQ(devices[1].sYkConfig[1].m_sYkOpen.m_iYkYtPointNo, 4);
 }
 
 TEST(A101, GroundInformationOfAGroupThatWasAskedFor) {
