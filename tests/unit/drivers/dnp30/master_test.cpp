@@ -642,9 +642,9 @@ TEST(Dnp3Master, OfAPairOnlyTheLineInUseAsks) {
 
 // An outstation sends its spare inputs, too. Behind them the port shows who is online.
 TEST(Dnp3Master, SpareInputsLeaveTheStatesOfTheOutstationsAlone) {
-  for (const int line : {0, 1}) {  // of a pair
+  for (const auto& [line, status] : {std::pair{0, "1,5"}, {1, "1,5"}, {0, "2,5"}}) {  // of a pair
     BenchPort port{.protocol = "DNP3.0",
-                   .settings = Settings(1024, {PeerItems{.polls = "1,60,1,1"}}, "1,5"),
+                   .settings = Settings(1024, {PeerItems{.polls = "1,60,1,1"}}, status),
                    .pair = "1,2"};
     PortBench bench({port, port});
     SioParam[0].CurrentPort = SioParam[1].CurrentPort = line;
@@ -656,7 +656,7 @@ TEST(Dnp3Master, SpareInputsLeaveTheStatesOfTheOutstationsAlone) {
     bench.run(30ms);
     std::string shown;
     for (int i = 0; i < 5; ++i) shown += std::to_string(bench.digital(i));
-    EXPECT_EQ(shown, "01011") << "line " << line;
+    EXPECT_EQ(shown, "01011") << "line " << line << ", " << status;
   }
 }
 
