@@ -31,7 +31,7 @@ bool Outbox::takes(const Port& port) const {
 
 bool Outbox::holds(const std::string& topic) const {
   const auto found = topics_.find(topic);
-  return isTrying_ || (found != topics_.end() && found->second.bar != kOpen);
+  return found != topics_.end() && found->second.bar != kOpen;
 }
 
 bool Outbox::send(const Port& port, const std::string& topic, std::string document,
@@ -187,17 +187,14 @@ bool Outbox::isDue(const Letter& letter, double now) const {
 
 // Half of the places are for new ones.
 void Outbox::repeat(const Port& port, double now) {
-  const bool isCrowded = letters_.size() > kMostLetters / 4;
   const bool isNewConnection = !kit::Passed(now, offline_, kAtOnce);
   for (Letter& letter : letters_) {
     if (isTrying_) return;
-    const bool letsOthersGo =
-        (letter.hasEndedOne && isNewConnection && (letter.tries > 1 || isCrowded)) ||
-        (letter.failed != 0 && underWay_ >= kMostPlaces / 2);
+    const bool letsOthersGo = (letter.hasEndedOne && isNewConnection) ||
+                              (letter.failed != 0 && underWay_ >= kMostPlaces / 2);
     if (letsOthersGo || !isDue(letter, now)) continue;
     isTrying_ = letter.leavesAlone();
     if (suspects_ >= (isTrying_ ? 1 : places_) || !hasRoom() || !leaves(port, letter, now)) return;
-    letter.topic->second.isUnderWay = true;
   }
 }
 

@@ -416,12 +416,17 @@ void ForbidScans(Site& site) {
 TEST(Packets, LeaveWhenTheirTopicIsAllowedAgain) {
   Site site;
   ForbidScans(site);
-  for (int n = 0; n < 60; ++n) site.put(8, kScan);
-  site.run(60ms);
+  site.run(15s);  // that one is no suspect any more
+  for (int n = 0; n < 2000; ++n) {
+    site.put(8, R"([{"n":)" + std::to_string(n) + "}]");
+    if (n % 100 == 99) site.tick();
+  }
   site.confirm();
   site.confirming = true;
   site.run(1s);
-  EXPECT_EQ(std::ranges::count(site.published(), '['), 89);
+  const std::string sent = site.published();
+  EXPECT_EQ(std::ranges::count(sent, '['), 1000);  // the last ones
+  EXPECT_THAT(sent, testing::EndsWith("1999}]"));
 }
 
 // A broker ends the connection for a packet until it is asked about the scans' topic, and leaves

@@ -395,12 +395,19 @@ TEST(Dovcommon, WithoutChangesSilencesNobodyBehindARefusal) {
 
 // Readings end the connection, too, and would take along what leaves alone.
 TEST(Readings, OnATopicThatIsNotAllowedSilenceNoOthers) {
-  for (const char* device : {"dovcommon,1,bad,,5,1", "mora,1,bad,,,1"}) {
-    SCOPED_TRACE(device);
-    CloudBench bench{{.devices = {device, "qrlm_v2,1,factory/warning"}}};
+  const struct {
+    const char* device;
+    int heard;  // in 600 s
+  } cases[] = {
+      {"dovcommon,1,bad,,5,1", 500}, {"mora,1,bad,,,1", 100}, {"bianpozhili,1,bad,,5,1", 500}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.device);
+    CloudBench bench{{.devices = {one.device, "qrlm_v2,1,factory/warning"}}};
     int heard = 0;
     for (int second = 0; second < 600; ++second) {
       for (const int point : {0, 2}) bench.gateway->setAnalog(point, static_cast<float>(second));
+      const SOA_DEF event{.iPntNo = 1};
+      if (second % 10 == 0) ProvWriteSoaData(1, &event);
       bench.confirming = false;
       bench.run(990ms);
       const std::string sent = bench.published();
@@ -411,7 +418,7 @@ TEST(Readings, OnATopicThatIsNotAllowedSilenceNoOthers) {
       bench.tick();
       bench.online = true;
     }
-    EXPECT_GT(heard, 20);
+    EXPECT_GT(heard, one.heard);
   }
 }
 
