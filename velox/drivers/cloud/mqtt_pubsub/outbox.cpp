@@ -19,6 +19,7 @@ constexpr double kAtOnce = 3, kLongestOnItsWay = 15;
 constexpr double kLatestRefusal = 20;  // what the client gives up later was never answered
 constexpr double kFirstRest = 1, kLongestRest = 300;  // of a topic
 constexpr double kShortestRest = 5;                   // once others are confirmed
+constexpr double kMoment = 20;                        // shorter trouble isn't worth copies
 constexpr double kTold = 60;  // when its trouble has lasted as long, the log names a topic
 
 }  // namespace
@@ -94,10 +95,35 @@ void Outbox::blame(const Port& port, Letter& letter, Bar bar, double now) {
          port.commid + 1, letter.topic->first.c_str(), kLongestRest / 60);
 }
 
+// The topic takes documents again, and perhaps the newest first: what has left behind a missing one
+// follows it once more, and rests as long when both fail. Copies bring no copies, unless the
+// trouble comes back for as long.
+void Outbox::catchUp(const Topic& topic) {
+  bool isBehind = false;
+  for (Letter& letter : letters_) {
+    if (&letter.topic->second != &topic) continue;
+    if (letter.is(MqttDelivery::kDelivered)) {
+      if (!isBehind) continue;
+      *letter.fate = MqttDelivery::kDelivered;
+      letter = {.topic = letter.topic,
+                .document = std::move(letter.document),
+                .fate = letter.fate,
+                .tries = 1};
+    }
+    isBehind = true;
+    letter.receipt.reset();
+    if (letter.tries <= 1 && !letter.hasEndedOne) letter.failed = 0;  // before new ones
+  }
+}
+
 void Outbox::noteConfirmed(double now) {
   for (Letter& letter : letters_) {
     const bool isConfirmed = letter.is(MqttDelivery::kDelivered);
-    if (isConfirmed) letter.topic->second = {.confirmed = confirmed_ = now};
+    if (isConfirmed) {
+      Topic& topic = letter.topic->second;
+      if (topic.last - topic.since >= kMoment) catchUp(topic);
+      topic = {.confirmed = confirmed_ = now};
+    }
     const double suspicion = std::min(kAtOnce * (1 + letter.losses), kLongestOnItsWay);
     if (!letter.isSuspect || (!isConfirmed && !kit::Passed(now, letter.left, suspicion))) continue;
     letter.isSuspect = false;
@@ -145,7 +171,8 @@ void Outbox::giveUp(const Port& port) {
     if (letter.tries == kMostTries && !isDelivered)
       VLOG("port %d: the broker refuses a document of %zu bytes on %s, which is given up\n",
            port.commid + 1, letter.document.size(), letter.topic->first.c_str());
-    *letter.fate = isDelivered ? MqttDelivery::kDelivered : MqttDelivery::kFailed;
+    if (*letter.fate == MqttDelivery::kPending)
+      *letter.fate = isDelivered ? MqttDelivery::kDelivered : MqttDelivery::kFailed;
     return true;
   });
 }

@@ -15,7 +15,8 @@
 //   After five tries in vain between which others on its topic were confirmed it is given up.
 // - While none is confirmed there, it may be the topic. One at a time is tried, each after half the
 //   time that this has lasted. New ones wait, too, when the broker ends the connection for them, or
-//   answers on other topics only.
+//   answers on other topics only. Behind 20 s of this the newest may get through first. So it
+//   leaves once more, behind the older ones.
 //
 // Each condition is there for a broker's bad day, and only bench_bad_brokers has them all: who
 // changes one compares its tables.
@@ -80,6 +81,7 @@ class Outbox {
   bool hasRoom() const;
   bool leaves(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
   void blame(const MQTT_SUBPORTPARAM& port, Letter& letter, Bar bar, double now);
+  void catchUp(const Topic& topic);
   void noteConfirmed(double now);
   void noteLoss(const MQTT_SUBPORTPARAM& port, double now);
   void noteFailed(const MQTT_SUBPORTPARAM& port, double now);

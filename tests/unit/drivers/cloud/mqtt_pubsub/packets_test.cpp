@@ -188,6 +188,27 @@ TEST(Packets, OnATopicThatIsAllowedInTheEndAllArrive) {
   EXPECT_EQ(std::ranges::count(sent, '['), 600);
 }
 
+// Two doors have moved in vain, and do so once more when the topic is allowed. That leaves first.
+TEST(Packets, OnATopicThatIsAllowedLaterEndWithTheNewest) {
+  for (const int allowedAt : {100, 3601}) {
+    SCOPED_TRACE(allowedAt);
+    Site site;
+    site.ignored = "scan";
+    for (int second = 0; second <= allowedAt; ++second) {
+      if (second == allowedAt) site.ignored = "-";
+      if (second % 10 == 0 || second == allowedAt)
+        for (const char* door : {"a", "b"})
+          site.put(8, "[{\"" + std::string(door) + "\":" + std::to_string(second) + "}]");
+      site.run(990ms);
+      site.loseUnconfirmed();
+    }
+    site.run(301s);
+    const std::string sent = site.published();
+    for (const char* door : {"\"a\":", "\"b\":"})
+      EXPECT_EQ(std::stoi(sent.substr(sent.rfind(door) + 4)), allowedAt);
+  }
+}
+
 // When it refuses everything, it is the broker that is in trouble, and it may be so for long.
 TEST(Packets, WaitForABrokerThatTakesNothing) {
   for (const bool ends : {false, true}) {
@@ -454,21 +475,23 @@ TEST(Packets, ThatWereLostDoNotWaitForATopicThatRests) {
 // Behind a long outage the first ones may be lost alone several times in a row.
 TEST(Packets, OnAWeakLineAllArrive) {
   Site site;
-  for (int n = 0; n < 80; ++n) site.put(8, kScan);
-  int ends = 0, arrived = 0;
+  for (int n = 0; n < 80; ++n) site.put(8, R"([{"n":)" + std::to_string(n) + "}]");
+  std::set<std::string> arrived;
+  int ends = 0;
   for (int second = 0; second < 200; ++second) {
     site.confirming = false;
     site.tick();
     const std::string sent = site.published();
     const bool ended = !sent.empty() && ends < 8;
     ends += ended;
-    if (!ended) arrived += static_cast<int>(std::ranges::count(sent, '['));
+    std::istringstream documents(ended ? "" : sent);
+    for (std::string one; std::getline(documents, one);) arrived.insert(one);
     site.online = !ended;
     ended ? site.loseUnconfirmed() : site.confirm();
     site.run(960ms);
     site.online = true;
   }
-  EXPECT_EQ(arrived, 80);
+  EXPECT_EQ(arrived.size(), 80U);
 }
 
 TEST(Packets, FromThePlatformGoToTheGates) {
