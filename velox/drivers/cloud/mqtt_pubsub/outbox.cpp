@@ -105,14 +105,11 @@ void Outbox::catchUp(const Topic& topic) {
     if (letter.is(MqttDelivery::kDelivered)) {
       if (!isBehind) continue;
       *letter.fate = MqttDelivery::kDelivered;
-      letter = {.topic = letter.topic,
-                .document = std::move(letter.document),
-                .fate = letter.fate,
-                .tries = 1};
+      letter.tries = 1;
     }
     isBehind = true;
     letter.receipt.reset();
-    if (letter.tries <= 1 && !letter.hasEndedOne) letter.failed = 0;  // before new ones
+    if (!letter.hasEndedOne) letter.failed = 0;  // before new ones
   }
 }
 

@@ -209,6 +209,32 @@ TEST(Packets, OnATopicThatIsAllowedLaterEndWithTheNewest) {
   }
 }
 
+// Who waits for its fate has heard that it has arrived.
+TEST(Packets, ThatHaveArrivedStaySoWhenTheirCopyIsRefused) {
+  Site site;
+  site.tick();
+  site.published();
+  site.confirming = false;
+  const auto send = [&](const char* document, MqttReceipt* fate = nullptr) {
+    return site.port().outbox.send(site.port(), "door", document, fate);
+  };
+  MqttReceipt older, newest;
+  ASSERT_TRUE(send("older", &older));
+  for (int second = 0; second < 40 || !site.published().empty(); ++second) {
+    site.loseUnconfirmed();
+    site.run(990ms);
+  }
+  ASSERT_TRUE(send("newest", &newest));
+  site.confirm();
+  for (int second = 0; second < 900; ++second) {
+    site.run(990ms);
+    const bool isCopy = site.published().find("est") != std::string::npos;
+    isCopy ? site.loseUnconfirmed() : site.confirm();
+    send("another");
+  }
+  EXPECT_EQ(*newest, MqttDelivery::kDelivered);
+}
+
 // When it refuses everything, it is the broker that is in trouble, and it may be so for long.
 TEST(Packets, WaitForABrokerThatTakesNothing) {
   for (const bool ends : {false, true}) {
