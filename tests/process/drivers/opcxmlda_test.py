@@ -304,15 +304,16 @@ class Server(Site):
         self.start(NO_CLIENT)
         handle = subscribe(AI)
         self.assertEqual(shown(refresh(handle)), ["5.000"])
-        line = self.begin_refresh(handle, away=True)
-        sandbox.ip(f"addr del {PEERS[5]}/24 dev plant")
-        self.unit.holding[51] = 6
-        self.tool.expect(40, analog=[230, 6, -3, 7])
-        ask("<GetStatus/>")  # is served behind the refresh
-        line.close()
-        sandbox.ip(f"addr add {PEERS[5]}/24 dev plant noprefixroute")
-        self.assertEqual(shown(refresh(handle, more='WaitTime="90000"')), ["6.000"])
-        self.assertEqual(shown(refresh(handle)), [])
+        for value, wanted in (6, ""), (7, 'ReturnAllItems="1" '):
+            line = self.begin_refresh(handle, away=True)
+            sandbox.ip(f"addr del {PEERS[5]}/24 dev plant")
+            self.unit.holding[51] = value
+            self.tool.expect(40, analog=[230, value, -3, 7])
+            ask("<GetStatus/>")  # is served behind the refresh
+            line.close()
+            sandbox.ip(f"addr add {PEERS[5]}/24 dev plant noprefixroute")
+            self.assertEqual(shown(refresh(handle, more=wanted + 'WaitTime="90000"')), [f"{value}.000"])
+            self.assertEqual(shown(refresh(handle)), [])
 
     def test_who_hangs_up_before_the_whole_answer_hears_it_again(self):
         self.start(NO_CLIENT)

@@ -165,6 +165,18 @@ TEST(XmlDaServer, WhoHasNotHeardAnAnswerHearsAllItemsOnce) {
   EXPECT_EQ(server.changes(5, both), "");
 }
 
+TEST(XmlDaServer, AnAnswerThatHasNotLeftWholeIsNotHeard) {
+  Server server;
+  int ends[2];
+  ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+  ::close(ends[1]);
+  server.engine.context->socket = ends[0];
+  const auto line = server.engine.line();
+  EXPECT_TRUE(line->isHeard());
+  server.engine.context->fsend(server.engine.context, "some", 4);
+  EXPECT_FALSE(line->isHeard());
+}
+
 TEST(XmlDaServer, AConnectionEndsThoughItIsKept) {
   Server server;
   DeafPeer peer;

@@ -33,8 +33,6 @@ inline constexpr char kDouble[] = "xsd:double", kBoolean[] = "xsd:boolean", kLoc
 struct Line {
   explicit Line(int connection);
   ~Line();
-  Line(const Line&) = delete;
-  Line& operator=(const Line&) = delete;
   bool isHeard() const;
   bool isLost() const;
 

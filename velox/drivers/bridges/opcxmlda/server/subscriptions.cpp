@@ -81,6 +81,7 @@ bool ChangeFlag(const Device& device, const Item& item, bool clear) {
 bool HasChanged(const Device& device, const Subscribed& subscribed, bool all) {
   const auto& item = subscribed.item;
   if (!all) return !subscribed.reported || (item && item->read() != subscribed.shown);
+  if (!subscribed.reported && subscribed.shown) return true;  // an answer was lost
   return item && item->kind && (item->kind->points == PNT_FIX || ChangeFlag(device, *item, false));
 }
 
@@ -113,7 +114,7 @@ class Refresh {
   }
 
  private:
-  // The time that a client waits for us isn't its silence.
+  // The time that a client waits for us isn't its silence. Nor is what it hasn't heard told.
   void ping() {
     for (const std::string& handle : open_) {
       Subscription* subscription = Find(device_, handle);
