@@ -96,8 +96,7 @@ void Outbox::blame(const Port& port, Letter& letter, Bar bar, double now) {
 }
 
 // The topic takes documents again, and perhaps the newest first: what has left behind a missing one
-// follows it once more, and rests as long when both fail. Copies bring no copies, unless the
-// trouble comes back for as long.
+// follows it once more. Copies bring no copies, unless the trouble comes back for as long.
 void Outbox::catchUp(const Topic& topic) {
   bool isBehind = false;
   for (Letter& letter : letters_) {
