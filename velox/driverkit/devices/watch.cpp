@@ -73,7 +73,7 @@ int StatusPoints::NextOn(int port, int from) {
   const int main = SioParam[port].MasterPort;
   int next = INT_MAX;
   for (const StatusPoints* points : AllStatusPoints())
-    if (points->used() && IsPort(points->port) && SioParam[points->port].MasterPort == main &&
+    if (points->used() && IsVeloxPtr(points->port) && SioParam[points->port].MasterPort == main &&
         points->first >= from)
       next = std::min(next, points->first);
   return next;

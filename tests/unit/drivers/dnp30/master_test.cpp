@@ -658,6 +658,11 @@ TEST(Dnp3Master, SpareInputsLeaveTheStatesOfTheOutstationsAlone) {
     for (int i = 0; i < 5; ++i) shown += std::to_string(bench.digital(i));
     EXPECT_EQ(shown, "01011") << "line " << line << ", " << status;
   }
+  Master master(PeerItems{.polls = "1,60,1,1"}, {}, "9,5");  // there is no port 9
+  master.linkUp();
+  master.run(400ms);
+  master.line.say("C0 81 00 00 01 01 00 00 07 8A");
+  EXPECT_EQ(master.digital(7), 1);
 }
 
 // One dead outstation must not keep the others from coming back, or from being heard.
