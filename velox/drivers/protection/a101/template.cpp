@@ -17,6 +17,7 @@ using protection::HostText;
 constexpr int kLastPoint = 1 << 20;  // beyond any table, and far from an overflow
 constexpr std::size_t kMostGroundEntries = 256;
 constexpr int kMostStateChannels = 4096;
+constexpr int kNoDevicePoint = -1;  // a device's numbers are bytes: such a control is refused
 
 // The first free points of the port.
 struct STARTPNT {
@@ -41,6 +42,7 @@ struct Reader {
   const Section* section = nullptr;
   int announced = 0;  // by the section's first line
   std::size_t entry = 0;
+  int lastControl = 0;  // the highest number in this template
   bool unread = false;  // the line: its items aren't in their places
 };
 
@@ -85,34 +87,52 @@ void GroundInfo(Reader& in, kit::Items items) {
     entries.push_back(info);
 }
 
-// The port's number, then twice: above 0 for closing, an unused item, the device's number. Lines
-// after the first have one more unused item behind the port's number.
+// Nothing but a number: an unused item may hold a text such as 1号 or 10kV.
+bool IsNumber(const kit::Item& item) {
+  const char* digits = item.text.starts_with("0x") ? "0123456789ABCDEFabcdefx" : "0123456789";
+  return !item.empty() && item.text.find_first_not_of(digits) == item.text.npos;
+}
+
+// Twice: above 0 for closing, an unused item, the device's number. False when the items have moved.
+bool ReadDirections(kit::Items items, int number, A101YKUNIT& unit) {
+  bool first = false;  // there is a first number
+  for (const bool second : {false, true}) {
+    const kit::Item direction = items.next(), unused = items.next();
+    kit::Item point = items.next();
+    if (!IsNumber(direction) && IsNumber(unused) && !IsNumber(point)) return false;
+    while (second && items.more()) {
+      const kit::Item later = items.next();
+      if (!IsNumber(later)) continue;
+      if (!first) return false;
+      point = later;
+    }
+    first = IsNumber(point);
+    if (!point.empty())
+      (direction.number() > 0 ? unit.m_sYkClose : unit.m_sYkOpen) = {
+          number, first ? point.number() : kNoDevicePoint};
+  }
+  return true;
+}
+
+// The port's number, and the directions; lines after the first have one more unused item between.
 void Control(Reader& in, kit::Items items) {
   if (in.entry == 0) in.layout.sYkConfig.clear();
   if (static_cast<int>(in.entry) >= in.controls) return;
   A101YKUNIT& unit = in.layout.sYkConfig.emplace_back();
   items = items.withoutBlanks();
-  const int number = PointOf(items.next());
-  in.start.iYkStart = std::max(in.start.iYkStart, number);
-  if (in.entry != 0) items.skip(1);
-  bool closesNothing = false;
-  for (const bool second : {false, true}) {
-    const kit::Item direction = items.next(), unused = items.next();
-    const bool close = direction.number() > 0;
-    // The items have moved: a number stands in the unused one, which may hold a text, and none in
-    // front, or the device's number for closing stands where the second direction belongs.
-    if ((direction.empty() && unused.text.find_first_of("0123456789") == 0) ||
-        (closesNothing && close)) {
-      unit = {{number, -1}, {number, -1}};  // no device has that one, and the port's stays taken
-      in.unread = true;
-      return;
-    }
-    kit::Item point = items.next();
-    closesNothing = close && point.empty();
-    while (second && items.more())
-      if (const kit::Item later = items.next(); !later.empty()) point = later;
-    if (!point.empty()) (close ? unit.m_sYkClose : unit.m_sYkOpen) = {number, point.number()};
+  const kit::Item own = items.next();
+  int number = PointOf(own);
+  kit::Items directions = items;
+  if (in.entry != 0) directions.skip(1);
+  in.unread = !ReadDirections(directions, number, unit);
+  if (in.unread) {
+    // It keeps its number, or those behind it would move up. When that has moved, too, it is the
+    // next item of the first line; in the others it follows the last one.
+    if (!IsNumber(own)) number = in.entry == 0 ? PointOf(items.next()) : in.lastControl + 1;
+    unit = {{number, kNoDevicePoint}, {number, kNoDevicePoint}};
   }
+  in.lastControl = std::max(in.lastControl, number);
+  in.start.iYkStart = std::max(in.start.iYkStart, number);
 }
 
 void AnalogChannel(Reader& in, kit::Items items) {
@@ -189,7 +209,7 @@ void A101GetDevParamFromTemplateFile(const Port& port, Device& device, STARTPNT&
     ++in.entry;
     if (std::exchange(in.unread, false))
       VLOG("commid=%d, %s: \"%s\" is not read: it has a comma too many or too few\n",
-           port.commid + 1, path.c_str(), line.c_str());
+           port.commid + 1, path.c_str(), ToUtf8(line).c_str());
   }
   const bool pointsFollow = std::ranges::any_of(kSections, [&](const Section& section) {
     return section.points != nullptr && (device.*section.points).m_iPntNum > 0 &&

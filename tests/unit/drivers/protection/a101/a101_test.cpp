@@ -12,6 +12,7 @@
 #include "base/paths.h"
 #include "base/text/charset.h"
 #include "base/text/format.h"
+#include "base/text/gbtext.h"
 #include "base/time/xtime.h"
 #include "drivers/protection/a101/port.h"
 #include "point/pointimage.h"
@@ -795,12 +796,17 @@ TEST(A101, AControlWithACommaTooManyOrTooFewOperatesNothing) {
       {",YK,1,1,,7,0,,8\n,, 2, 1, , 0, 0, , 1"},
       {",YK,1,1,,7,0,,8\n,,2,,1,9,0,,10"},
       {",YK,1,1,,7,0,,8\n,,2,,1,,,9,0,,10"},
+      {",YK,1,1,,7,0,,8\n,,2,,1,,1号合闸,9,0,1号分闸,10"},
+      {",YK,1,1,,7,0,,8\n,,2,,1,合闸9,0,分闸,10"},
+      {",YK,1,1,,7,0,,8\n,1号,,2,,,合闸,9,1,分闸,10"},
       {",YK,1,1,,7,0,,8\n,,2,,1,,9,0,,10,,", "0A"},
       {",YK,2,1,close,9,,open,10", "0A"},
+      {",YK,2,1,1号断路器合闸,9,,1号断路器分闸,10", "0A"},
+      {",YK,1,1,,7,,10kV,8\n,1号,2,5,1,10,9,,20,10", "0A"},
       {",YK,1,1,,7\n,, , ,,,,,\n\n,,2,,0,,10\n# Name, phase, component, unit, factor", "0A"}};
   for (const auto& test : cases) {
     SCOPED_TRACE(test.lines);
-    Line line(One(kOld), test.lines);
+    Line line(One(kOld), GbText(test.lines));
     line.next();
     line.receive(Frame("80 01 2F", "00 00 00 00", "07E8 00000000 0000"));
     const auto takes = [](bool close) {
@@ -817,11 +823,23 @@ TEST(A101, AControlWithACommaTooManyOrTooFewOperatesNothing) {
   }
 }
 
-// Or the next feeder's would move up.
+// Or others would move up. Also where that number has moved, too.
 TEST(A101, AControlThatIsNotReadKeepsItsNumber) {
-  const Line line("2," + std::string(kOld) + "2" + (kOld + 1), ",YK,1,,1,,7,0,,8\n,,2,,1,,9,0,,10");
-  const auto& devices = protection::BlockOf<a101::Port>(0)->m_psDevice;
-  EXPECT_EQ(devices[1].sYkConfig[1].m_sYkOpen.m_iYkYtPointNo, 4);
+  const std::string right = ",YK,1,1,,7,0,,8\n,,2,,1,,9,0,,10";
+  const struct {
+    std::string first, second;  // templates
+  } cases[] = {{",YK,1,,1,,7,0,,8\n,,2,,1,,9,0,,10", right},
+               {",YK,1,1,,7,0,,8\n,,,2,,1,,9,0,,10", right},
+               {",YK,1,1,,7,0,,8\n,,1号,2,,1,,9,0,,10", right},
+               {right, ",YK,,1,1,,7,0,,8\n,,2,,1,,9,0,,10"}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.first + " | " + test.second);
+    const PortBench line{
+        {Line::With({}, "2," + std::string(kOld) + "2,FTU,0,1,,1,0,0,0,,,0,0,0,0,0,0,0,0,g,")},
+        {{"inf/ftu.inf", test.first}, {"inf/g.inf", test.second}}};
+    const auto& devices = protection::BlockOf<a101::Port>(0)->m_psDevice;
+    EXPECT_EQ(devices[1].sYkConfig[1].m_sYkOpen.m_iYkYtPointNo, 4);
+  }
 }
 
 TEST(A101, GroundInformationOfAGroupThatWasAskedFor) {
