@@ -42,6 +42,14 @@ class Entrances : public testing::Test {
               commid);
     EXPECT_THAT(bench.nextBody(commid), HasSubstr("注册成功"));
   }
+  // None has spoken since, and the ports that take commands have their own addresses again.
+  void restart() {
+    CPSBSMZZJReadGlobalConfig();
+    for (const int commid : {3, 6}) {
+      bench.port(commid).downlink.lastHeard = {};
+      SioParam[commid].NetCommIpAddr = inet_addr("10.0.0.9");
+    }
+  }
   // The device number with which a passage goes up; 0 for none.
   int passes(int commid, const std::string& gate) {
     bench.say(Posted("/endx", R"({"BaseInfo":{"GateNo":")" + gate + R"(","status":0}})"), commid);
@@ -112,16 +120,27 @@ TEST_F(Entrances, ATurnstileThatHasToldNoNumbersMayHaveAnyOfItsClouds) {
   EXPECT_EQ(opens(5, 1), "10.0.0.4");
   EXPECT_EQ(opens(2, 1), "nothing");
 
-  CPSBSMZZJReadGlobalConfig();  // as after a restart, when none has spoken yet
-  bench.port(6).downlink.lastHeard = {};
-  SioParam[6].NetCommIpAddr = inet_addr("10.0.0.9");
+  restart();
   EXPECT_EQ(opens(5, 1), "10.0.0.4");
+}
+
+// Port 1 is a spare one, or its turnstile has told nothing yet.
+TEST_F(Entrances, TheOnlyTurnstileThatIsKnownNeedsNoNumbers) {
+  registers(0, "T1", 0);
+  EXPECT_EQ(opens(2, 1), "10.0.0.0");
+  restart();
+  EXPECT_EQ(opens(2, 1), "10.0.0.0");
 }
 
 TEST_F(Entrances, ATurnstileThatHasToldNoNumbersIsNoneThatHasNotRegisteredYet) {
   registers(0, "T1", 0);
   registers(4, "T1", 5);
+  testing::internal::CaptureStdout();
   EXPECT_EQ(opens(2, 2), "nothing");
+  EXPECT_THAT(
+      testing::internal::GetCapturedStdout(),
+      HasSubstr("port 4: a command has failed: no gate has registered with its numbers, and "
+                "port 2 has heard none yet"));
   registers(1, "T2", 2);
   EXPECT_EQ(opens(2, 2), "10.0.0.1");
   EXPECT_EQ(opens(2, 1), "nothing");  // T1, or a third one
@@ -135,13 +154,15 @@ TEST_F(Entrances, OneServerForAllEntrancesNeedsNoNumbers) {
   EXPECT_EQ(opens(2, 1), "10.0.0.0");
 }
 
-// Its numbers are known from an older version's list, which had no addresses.
+// Its numbers are known from an older version's list, which had no addresses. But nobody else may
+// call at its port.
 TEST_F(Entrances, ATurnstileThatHasNotSpokenYetIsNoOther) {
   bench.write("/opt/reg_cpsbsmzzj_data", "1,T1,1,3,2,0,900\n2,T2,0,3,0,0,900\n5,T1,5,3,2,0,900\n");
-  CPSBSMZZJReadGlobalConfig();
+  restart();
   registers(1, "T2", 0);
+  EXPECT_EQ(opens(2, 1), "10.0.0.0");
   registers(4, "T1", 5);
-  EXPECT_EQ(opens(2, 1), "nothing");
+  EXPECT_EQ(opens(2, 1), "10.0.0.0");
 }
 
 TEST_F(Entrances, AGateIsTheSameAtEachPortOfItsCloud) {

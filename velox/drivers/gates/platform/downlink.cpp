@@ -235,11 +235,12 @@ void TakeCommand(Port& port, double now) {
     const bool first = !line.waiting.empty() && line.waiting.front().command;
     if (first && line.inFlight) return;
     const bool hasWaited = HasWaited(port, now);
-    if (!hasWaited && DialGate(port)) return;
+    const std::string why = hasWaited ? "it has waited too long" : DialGate(port);
+    if (why.empty()) return;
     if (hasWaited) downlink.unreached = SioParam[port.commid].NetCommIpAddr;
     std::erase_if(line.waiting, [](const Outgoing& request) { return request.command; });
     if (first) line.failedTries = 0;
-    Refuse(port, hasWaited ? "it has waited too long" : "no gate has registered with its numbers");
+    Refuse(port, why);
   }
 }
 

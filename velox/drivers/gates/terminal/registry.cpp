@@ -177,14 +177,15 @@ bool IsCalledBy(const Port* downlink, const REG_PARAM_CTRL& gate) {
   return caller != nullptr && (downlink == nullptr || caller == downlink);
 }
 
-// Each entrance of the port's cloud has a gate whose server is known.
-bool HaveAllSpoken(const Port& downlink) {
-  return std::ranges::all_of(CollectorsLike(downlink), [&downlink](const Port* port) {
-    return DownlinkOf(*port) != &downlink ||
-           std::ranges::any_of(reg_gate_list, [port](const REG_PARAM_CTRL& gate) {
-             return gate.commid == port->commid && gate.HttpServerIp != 0;
-           });
-  });
+// An entrance of the port's cloud that has no gate whose server is known.
+const Port* SilentEntrance(const Port& downlink) {
+  for (const Port* port : CollectorsLike(downlink))
+    if (DownlinkOf(*port) == &downlink &&
+        std::ranges::none_of(reg_gate_list, [port](const REG_PARAM_CTRL& gate) {
+          return gate.commid == port->commid && gate.HttpServerIp != 0;
+        }))
+      return port;
+  return nullptr;
 }
 
 // Before the first change.
@@ -360,24 +361,37 @@ void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate) {
   if (!downlink->downlink.command) Dial(*downlink, ServerOf(gate));
 }
 
-bool DialGate(Port& downlink) {
+std::string DialGate(Port& downlink) {
   const Command& command = *downlink.downlink.command;
   const Server last = downlink.downlink.lastHeard;
-  std::optional<Server> named, unnumbered;
+  std::optional<Server> named, unnumbered, silent;
   for (const REG_PARAM_CTRL& gate : reg_gate_list) {
-    if (!IsCalledBy(&downlink, gate)) continue;
+    const Port* port = PortOf(gate.commid);
+    if (port == nullptr || DownlinkOf(*port) != &downlink) continue;
+    const bool isMeant =
+        gate.GatePort == command.sensorDeviceId && gate.GateChannel == command.portId;
+    if (gate.HttpServerIp == 0) {
+      // An older version's list had no addresses. But only one may call at a port of this type.
+      const SIO_PARAM_DEF& link = SioParam[gate.commid];
+      if (isMeant && link.NetType == NET_TCP_SERVER)
+        silent = Server{link.NetCommIpAddr, gate.HttpServerPort};
+      continue;
+    }
     if (gate.GatePort == 0 && gate.GateChannel == 0) unnumbered = ServerOf(gate);
-    if (gate.GatePort != command.sensorDeviceId || gate.GateChannel != command.portId) continue;
     // An entry and an exit may share both numbers: then the one that spoke last is meant.
-    if (!named || ServerOf(gate) == last) named = ServerOf(gate);
+    if (isMeant && (!named || ServerOf(gate) == last)) named = ServerOf(gate);
   }
-  // One that has told no numbers may have any, once no entrance is left that may have them.
-  if (!HaveAllSpoken(downlink)) unnumbered.reset();
-  // Else another cloud's count, too: in an older version's list they may stand in place of this
-  // one's.
-  if (!named && CallsSeveral(unnumbered ? &downlink : nullptr)) return false;
+  if (!named) named = silent;
+  // One that has told no numbers may have any, once no entrance is left that may have them. Else
+  // another cloud's count, too: in an older version's list they may stand in place of this one's.
+  const Port* unheard = unnumbered ? SilentEntrance(downlink) : nullptr;
+  if (!named && CallsSeveral(unnumbered && unheard == nullptr ? &downlink : nullptr)) {
+    const std::string why = "no gate has registered with its numbers";
+    if (unheard == nullptr || CallsSeveral(&downlink)) return why;
+    return why + Format(", and port %d has heard none yet", unheard->commid + 1);
+  }
   Dial(downlink, named.value_or(unnumbered.value_or(last)));
-  return true;
+  return "";
 }
 
 bool CallsSeveral(const Port* downlink) {

@@ -42,9 +42,9 @@ void RegisterByRecord(Port& port, JsonView baseInfo);
 // commands the downlink port stays connected to the gate that spoke last.
 void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate);
 // Turns a downlink port to the gate that its present command names. One that isn't known is taken
-// to be at the only server there is; false when there are several, for the command would open
-// another gate. Not while a command is in flight.
-bool DialGate(Port& downlink);
+// to be at the only server there is. When there are several, the command would open another gate:
+// then this says why it can't leave. Not while a command is in flight.
+std::string DialGate(Port& downlink);
 // Its gates have more than one server. Without a port: those of all.
 bool CallsSeveral(const Port* downlink);
 
