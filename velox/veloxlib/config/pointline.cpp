@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <limits>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -164,7 +165,7 @@ void ReadCollectingItem(POINT_LINE& line, const char* item) {
 
 // --- remote controls of digital points: digital point, double-point mark, repeat count
 
-void LinkControl(const POINT_LINE& line, int k) {
+void LinkControl(POINT_LINE& line, int k) {
   const int point = line.listed + k;
   if (line.listed < 0 || line.point + k >= line.port().YkYtNum) return;
   if (point >= line.port().DiNum || line.port().DiPtr == nullptr) {
@@ -173,6 +174,10 @@ void LinkControl(const POINT_LINE& line, int k) {
     return;
   }
   DI_DEF& di = DiTable(line.port())[point];
+  // A breaker of DNP3, whose controls count from 0, may have one to open it and one to close it.
+  const bool inPairs = DriverOf(line.commid).ControlBase == 0;
+  if (di.CtrlEnable != 0 && !inPairs)
+    LogSecond(line, "controls", di.ControlNo, line.point + k, point);
   di.ControlNo = static_cast<WORD>(line.point + k);
   di.CtrlEnable = 1;
   di.IsDpiDi = line.doublePoint;
@@ -226,6 +231,14 @@ void LogUnscaled(const POINT_LINE& line, AI_DEF& point) {
          line.commid + 1, line.listed + 1, double{point.fSecondFac});
 }
 
+template <class Record>
+void LogSecondSetPoint(POINT_LINE& line, const Record* analogs) {
+  if (analogs == nullptr || line.listed < 0 || line.listed >= line.port().AiNum) return;
+  const Record& analog = analogs[line.listed];
+  if (analog.AoCtrlEnable != 0)
+    LogSecond(line, "set points", analog.AoCtrlNo, line.entries, line.listed);
+}
+
 // Set points: the analog point that shows the value, and on a collecting port the type.
 void ReadAoItem(POINT_LINE& line, const char* item) {
   if (line.node == 0) {
@@ -236,11 +249,13 @@ void ReadAoItem(POINT_LINE& line, const char* item) {
   if (line.node == 1) {
     NameListedPoint(line, item);
     if (line.forwarding()) {
+      LogSecondSetPoint(line, ProvAiTable(line.port()));
       PROV_AI_PNT point{};
       point.AoCtrlNo = static_cast<std::int16_t>(line.entries);
       SetPorvPntMsg(line.commid, line.listed, &point, PNT_AI, PNT_AO_NO);
       return FinishEntry(line, line.port().AoCtrlNum);
     }
+    LogSecondSetPoint(line, AiTable(line.port()));
     AI_DEF point{};
     point.AoCtrlNo = line.entries;
     SetPntMsg(line.commid, line.listed, &point, PNT_AI, PNT_AO_NO);
@@ -331,6 +346,15 @@ void POINT_LINE::NextKind() {
   if (kind > last) kind = LINE_SURPLUS;
   point = node = expression = 0;
   listed = -1;
+}
+
+void LogSecond(POINT_LINE& line, const char* what, int first, int second, int point) {
+  if (std::exchange(line.crowded, line.kind) == line.kind) return;
+  VLOG(
+      "ReadPortMeasureConfig: commid=%d, %s %d and %d are both at %s %d: masters and clouds reach "
+      "only the second\n",
+      line.commid + 1, what, first + 1, second + 1,
+      line.kind == LINE_AO_LIST ? "analog" : "digital", point + 1);
 }
 
 void ReadPortMeasureConfig(char* ptrSour, int commid, int* infcnt, int* fieldflag, int* pntno,

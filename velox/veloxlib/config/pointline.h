@@ -39,6 +39,10 @@ struct POINT_LINE {
   int expression;  // the next expression record of the port
 
   bool shifted = false;  // an item stood where another kind belongs, and the log says so
+  // Of these kinds, the log has the first one that stands where another one does, or that has 0 for
+  // its point.
+  int crowded = -1;
+  int unnamed = -1;
 
   // Forwarding groups.
   int sourcePort = 0;
@@ -61,6 +65,9 @@ struct POINT_LINE {
   void NextGroup(int count, int total);
   void NextKind();
 };
+
+// Masters and clouds find a control, or a set point, by its point, which keeps the last one only.
+void LogSecond(POINT_LINE& line, const char* what, int first, int second, int point);
 
 // One item of a group of a forwarding port.
 void ReadProvItem(POINT_LINE& line, const char* item);

@@ -2,6 +2,7 @@
 // points mirror runs of another port's points, or an expression computes them.
 #include <algorithm>
 #include <iterator>
+#include <utility>
 #include <vector>
 
 #include "base/bytes.h"
@@ -24,8 +25,19 @@ WORD Number16(std::int64_t index) {
   return static_cast<WORD>(std::min<std::int64_t>(index, 65535));
 }
 
+// Whoever writes 0 for a spare point shows, and switches, the first one.
+void LogZero(POINT_LINE& line, const char* item) {
+  if (*item == 0 || ATOI(item) != 0) return;
+  if (std::exchange(line.unnamed, line.kind) != line.kind)
+    VLOG("ReadPortMeasureConfig: commid=%d, %s %d: 0 means the first point, not none\n",
+         line.commid + 1, kLineKindNames[line.kind], line.point + 1);
+}
+
 void SourcePort(POINT_LINE& line, const char* item) { line.sourcePort = IndexFrom(item); }
-void SourcePoint(POINT_LINE& line, const char* item) { line.sourcePoint = IndexFrom(item); }
+void SourcePoint(POINT_LINE& line, const char* item) {
+  if (line.sourcePort != line.commid) LogZero(line, item);
+  line.sourcePoint = IndexFrom(item);
+}
 void Factor(POINT_LINE& line, const char* item) { line.factor = RealOr(item, 1); }
 void DoublePoint(POINT_LINE& line, const char* item) { line.doublePoint = ATOI(item) == 1; }
 void BoardName(POINT_LINE& line, const char* item) { SetText(line.boardName, item); }
@@ -178,6 +190,8 @@ void LinkTable(int commid, const POINT_KIND& kind, const char* name) {
 // A master's order goes to the control, or the set point, of its point's source.
 int OrderAt(const PROV_DI_PNT& served) { return served.CtrlEnable != 0 ? served.ControlNo : -1; }
 int OrderAt(const PROV_AI_PNT& served) { return served.AoCtrlEnable != 0 ? served.AoCtrlNo : -1; }
+bool IsComputed(const PROV_DI_PNT& served) { return served.dinflag != 0; }
+bool IsComputed(const PROV_AI_PNT& served) { return served.ainflag != 0; }
 bool TakesOrders(int port, int point, PNT_KIND kind) {
   DI_DEF digital{};
   AI_DEF analog{};
@@ -193,6 +207,7 @@ void CheckOrders(int commid, const Served* table, int count, PNT_KIND kind, cons
   for (int n = 0; table != nullptr && n < count; ++n) {
     const int source = table[n].PortNo, point = table[n].PntNo;
     if (OrderAt(table[n]) < 0 || !HasPoint(*KindOf(kind), source, point)) continue;
+    if (source == commid && !IsComputed(table[n])) continue;  // a spare one
     const int owner = SioParam[source].MasterPort;
     const bool collects =
         IsVeloxPtr(owner) && SioParam[owner].m_psVelox->PortType == PORT_COLLECTING;
@@ -231,12 +246,16 @@ void ReadProvItem(POINT_LINE& line, const char* item) {
 // Remote controls of forwarding points: the first digital point, repeat count.
 void ReadProvControlItem(POINT_LINE& line, const char* item) {
   if (line.node == 0) {
+    LogZero(line, item);
     line.sourcePoint = IndexFrom(item);
     line.node = 1;
     return;
   }
   const int count = std::min<int>(CountFrom(item), line.port().YkYtNum - line.point);
   for (int k = 0; k < count && line.sourcePoint < line.port().DiNum - k; ++k) {
+    const PROV_DI_PNT& digital = ProvDiTable(line.port())[line.sourcePoint + k];
+    if (digital.CtrlEnable != 0)
+      LogSecond(line, "controls", digital.ControlNo, line.point + k, line.sourcePoint + k);
     PROV_DI_PNT point{.ControlNo = static_cast<std::int16_t>(line.point + k)};
     SetPorvPntMsg(line.commid, line.sourcePoint + k, &point, PNT_DI, PNT_CTRL_NO);
   }

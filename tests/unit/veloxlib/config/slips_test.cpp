@@ -17,7 +17,7 @@ class Slips : public Site {
       for (const char* slip :
            {"is described", "more than", "no socket", "no driver", "exist", "stands where",
             "whose source", "is no ", "fewer than", "second time", "not read", "has an expression",
-            "are no pair", "is written", "other lines", "rtubegin"})
+            "are no pair", "is written", "other lines", "rtubegin", "both at", "means the first"})
         if (line.find(slip) != line.npos) {
           told += line.substr(std::min(line.find("commid="), line.find("line "))) + "\n";
           break;
@@ -95,6 +95,36 @@ TEST_F(Slips, AreTold) {
        "commid=5, \"75o2\" is no socket number\ncommid=5, \"65536\" is no socket number\n"},
       {Socket("502,10.0.0.5,3,0,0.0.0.0,0", "MODBSU"), "commid=5, no driver is named \"MODBSU\"\n"},
       {Socket("502,10.0.0.5,3,0,0.0.0.0,0", "none"), ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Told(c.lines), c.told) << c.lines;
+}
+
+// Each point has room for one control and one set point: orders for the first move the second.
+TEST_F(Slips, TwoControlsOrSetPointsAtOnePoint) {
+  const std::string sound = "measurebegin,1,,,,,,,,,,,,2,1,0,2,AOCTRL,2,1,0,2,0,end\n";
+  const std::string devices = Port(1, "2,2,0,0,2,0,0") + sound + Port(2, "2,2,0,0,2,0,0") + sound;
+  const std::string meter = Port(3, "2,2,0,0,2,0,0") + "measurebegin,1,,,,,,,,,,,,2,";
+  const std::string master = devices + Port(3, "2,4,0,0,4,0,0", "0,,,,1") + "measurebegin,";
+  const std::string only = ": masters and clouds reach only the second\n";
+  const struct {
+    std::string lines, told;
+  } cases[] = {
+      {meter + "2,0,1,2,0,1,end\n", "commid=3, controls 1 and 2 are both at digital 2" + only},
+      {meter + "2,0,1,,,1,AOCTRL,2,2,0,1,0,end\n", ""},
+      {meter + "1,0,2,AOCTRL,3,1,0,0,0,2,0,end\n",
+       "commid=3, set points 1 and 2 are both at analog 1" + only},
+      {meter + "1,0,2,AOCTRL,3,0,0,9,0,2,0,end\n", ""},  // nothing shows the first two
+      {master + "1,1,,2,1,1,0,2,2,1,0,2,1,2,3,2,AOCTRL,2,1,2,end\n", ""},
+      {master + "1,1,,2,1,1,0,2,2,1,0,2,1,2,1,2,AOCTRL,2,1,0,end\n",
+       "commid=3, controls 1 and 3 are both at digital 1" + only +
+           "commid=3, set points 1 and 2 are both at analog 1" + only},
+      // 0 is the first point. A spare one has its own port for its source.
+      {master + "1,0,,2,1,0,0,1,1,1,0,1,2,1,0,2,1,4,end\n",
+       "commid=3, analog 1: 0 means the first point, not none\n"
+       "commid=3, digital 1: 0 means the first point, not none\n"},
+      {master + "1,1,,2,1,1,0,2,3,3,0,2,1,4,AOCTRL,1,1,end\n", ""},
+      {master + "1,1,,2,1,1,0,2,2,1,0,2,0,1,2,3,end\n",
+       "commid=3, control 1: 0 means the first point, not none\n"},
   };
   for (const auto& c : cases) EXPECT_EQ(Told(c.lines), c.told) << c.lines;
 }
