@@ -2,10 +2,12 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
 #include "base/paths.h"
+#include "base/text/format.h"
 #include "support/portbench.h"
 #include "support/runninglog.h"
 
@@ -34,7 +36,7 @@ constexpr char kSlip[] =
     "no driver|no template|left out|its line|both have|can't be read|writes, so|in UTF-16|"
     "unknown model|too long|devices .* share|has an expression|are no pair|is a float|two numbers|"
     "are asked for|no room|its detectors|its own among|an input there|before its devices|"
-    "names fewer|second time|both publish";
+    "names fewer|second time|both publish|are both at|means the first|masters and clouds";
 
 TEST(Samples, AreReadWithoutAWord) {
   const fs::path example = fs::path(HOSTILE_FOLDER) / "../../example";
@@ -48,6 +50,36 @@ TEST(Samples, AreReadWithoutAWord) {
     std::string line;
     while (std::getline(log, line))
       EXPECT_THAT(line, testing::Not(testing::ContainsRegex(kSlip))) << site.filename();
+  }
+}
+
+// With the first control's digital wrong, "close feeder 1" would close feeder 2's breaker.
+TEST(Samples, AControlAtAnotherDevicesDigitalIsTold) {
+  const struct {
+    const char *site, *right, *wrong;
+    int port, control, digital, such;
+  } cases[] = {
+      {"modbus", ",8,1,0,4,", ",8,2,0,3,1,0,1,", 1, 4, 1, 2},
+      {"qzmodbus", ",6,1,0,4,", ",6,2,0,3,1,0,1,", 1, 4, 1, 2},
+      {"building", ",2,1,0,4,end", ",2,2,0,3,1,0,1,end", 1, 4, 1, 2},
+      {"buban103", "1,0,2,4,0,2", "1,0,4", 1, 3, 3, 1},
+      {"spabusv25", "1,0,1,4,0,1", "1,0,2", 1, 2, 2, 1},
+      {"a101", "1,0,1,5,0,1", "1,0,2", 1, 2, 2, 1},
+      {"tn103", "1,0,2,7,0,2", "1,0,4", 40, 3, 3, 2},
+      {"net103", "4,0,2,12,0,2", "4,0,4", 40, 3, 6, 2},
+  };
+  for (const auto& c : cases) {
+    PortBench::Files files = Members(fs::path(HOSTILE_FOLDER) / "../../example/sites" / c.site);
+    std::string& config = files["config.ini"];
+    ASSERT_NE(config.find(c.right), config.npos) << c.site;
+    config.replace(config.find(c.right), std::strlen(c.right), c.wrong);
+    const PortBench bench(std::vector<BenchPort>{}, files);
+    EXPECT_EQ(
+        Logged("masters and clouds"),
+        Format("port %d: control %d is device 2's, but digital %d, by which masters and clouds "
+               "find it, is device 1's (%d such)\n",
+               c.port, c.control, c.digital, c.such))
+        << c.site;
   }
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "point/tables.h"
 #include "records/state.h"
 
 namespace kit {
@@ -13,6 +14,29 @@ std::vector<StateShare> shares[kMaxPorts];
 
 bool Has(const StateShare& device, int point) {
   return point >= device.first && point - device.first < device.count;
+}
+
+constexpr int kNobody = -1, kSeveral = -2;
+
+// Whose each digital is, from 0.
+std::vector<int> OwnersOf(std::span<const StateShare> devices, int digitals) {
+  std::vector<int> owners(digitals, kNobody);
+  for (int device = -1; const StateShare& run : devices) {
+    if (!run.more) ++device;
+    for (int point = std::max(run.first, 0); point < digitals && Has(run, point); ++point)
+      owners[point] = owners[point] == kNobody || owners[point] == device ? device : kSeveral;
+  }
+  return owners;
+}
+
+// Where the last device's digitals begin. It has all to the port's end, also the spare ones behind
+// its own.
+int FirstOfLast(const std::vector<int>& owners) {
+  auto end = owners.end();
+  while (end != owners.begin() && end[-1] == kNobody) --end;
+  const int last = end != owners.begin() ? end[-1] : kNobody;
+  while (end != owners.begin() && end[-1] == last) --end;
+  return static_cast<int>(end - owners.begin());
 }
 
 bool HasShares(int commid) { return commid >= 0 && commid < kMaxPorts; }
@@ -39,6 +63,36 @@ void LogCommonStates(int commid, std::span<const StateShare> devices, const char
            kind, point + 1);
       break;
     }
+}
+
+void LogStrayControls(int commid, std::span<const StateShare> devices,
+                      const std::function<int(int control)>& deviceOf) {
+  if (!IsVeloxPtr(commid) || SioParam[commid].MasterPort != commid) return;
+  const SIO_PARAM_VELOX_DEF& port = *SioParam[commid].m_psVelox;
+  if (port.PortType != PORT_COLLECTING || port.DiPtr == nullptr) return;
+  const std::vector<int> owners = OwnersOf(devices, port.DiNum);
+  std::vector<int> controls;
+  for (int control = 0; control < port.YkYtNum; ++control) controls.push_back(deviceOf(control));
+
+  const int end = std::min<int>(FirstOfLast(owners) + 1, port.DiNum);
+  int strays = 0, first = 0;
+  for (int point = 0; point < end; ++point) {
+    const DI_DEF& digital = DiTable(port)[point];
+    if (digital.CtrlEnable == 0 || digital.ControlNo >= controls.size()) continue;
+    const int device = controls[digital.ControlNo], other = owners[point];
+    // Inputs of one device may show the outputs of another one that has no inputs. And where a
+    // device switches nothing, nobody takes the control for its own.
+    if (device < 0 || other < 0 || device == other || !std::ranges::count(owners, device) ||
+        !std::ranges::count(controls, other))
+      continue;
+    if (strays++ == 0) first = point;
+  }
+  if (strays == 0) return;
+  const int control = DiTable(port)[first].ControlNo;
+  VLOG(
+      "port %d: control %d is device %d's, but digital %d, by which masters and clouds find it, is "
+      "device %d's (%d such)\n",
+      commid + 1, control + 1, controls[control] + 1, first + 1, owners[first] + 1, strays);
 }
 
 std::span<const StateShare> StateSharesOf(int commid) {

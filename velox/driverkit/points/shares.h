@@ -7,6 +7,7 @@
 // whose points stand in several runs has an entry for each of them.
 #pragma once
 
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -24,6 +25,11 @@ void SetStateShares(int commid, std::vector<StateShare> devices);  // in the por
 // would see the one's breaker and switch the other's. SetStateShares does so itself.
 void LogCommonStates(int commid, std::span<const StateShare> devices,
                      const char* kind = "digital");  // or runs of others
+// Logs controls that stand at another device's digital, by which masters and clouds find them:
+// "close feeder 1" would close feeder 2's breaker. `deviceOf` tells whose a control is, both from
+// 0, the devices as they stand here; below 0: nobody's.
+void LogStrayControls(int commid, std::span<const StateShare> devices,
+                      const std::function<int(int control)>& deviceOf);
 std::span<const StateShare> StateSharesOf(int commid);
 
 }  // namespace kit

@@ -3,6 +3,7 @@
 
 #include "base/log.h"
 #include "base/text/text.h"
+#include "driverkit/points/shares.h"
 #include "driverkit/setup/devicecount.h"
 #include "driverkit/setup/inventory.h"
 #include "drivers/building/members.h"
@@ -125,6 +126,16 @@ void AddControls(int commid, Port& port, int device, bool copied) {
   port.controls.add(device, units);
 }
 
+void LogStrayControls(int commid, const Port& port) {
+  std::vector<kit::StateShare> shares;
+  for (const Device& device : port.devices)
+    shares.push_back({device.m_iProvAddr, std::max(device.di.at(0), 0), device.di.count()});
+  kit::LogStrayControls(commid, shares, [&](int control) {
+    const kit::ControlUnit* unit = port.controls.at(control + 1);
+    return unit != nullptr ? unit->device : -1;
+  });
+}
+
 void CalcStartPnt(Port& port, int mostStates) {
   int analogs = 0, states = 0, counters = 0;
   for (Device& device : port.devices) {
@@ -187,6 +198,7 @@ void BuildingReadConfig(int commid) {
   port->controls.close(sure);
   ExtendLastStates(commid, *port, ReachOfBytes);
   if (port->member.placePoints != nullptr) port->member.placePoints(*port);
+  LogStrayControls(commid, *port);
 }
 
 void BuildingExit(int commid) {

@@ -155,6 +155,7 @@ void FindModels(int commid, Port& port);
 // The first device of this one's model, when it is another one with the same template; else -1.
 int SourceOfTemplate(const Port& port, int device);
 void AddControls(int commid, Port& port, int device, bool copied);
+void LogStrayControls(int commid, const Port& port);
 // The devices' points follow one another. Without YX a device has `mostStates` at most.
 void CalcStartPnt(Port& port, int mostStates = kMostPoints);
 // The last device with digital points has no neighbour, and keeps the `reach` that its replies

@@ -133,6 +133,8 @@ void Dnp30ReadConfig(int commid) {
     shares.push_back({device.wDestAddr, device.digitals.at(0), device.digitals.count()});
   }
   kit::LogCommonStates(commid, shares);
+  kit::LogStrayControls(commid, shares,
+                        [port](int control) { return Dnp30FindDevIdxFromControl(*port, control); });
   if (!IsForwardingPort(commid)) LogSplitBreakers(commid, *port);
   JudgeCallersByFrames(commid, IsForwardingPort(commid));
 

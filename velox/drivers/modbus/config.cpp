@@ -305,6 +305,10 @@ void ModbusReadConfig(int commid) {
   for (const MODBUSDEVDEF& device : port->devices)
     shares.push_back({device.m_iProvAddr, std::max(device.di.at(0), 0), device.di.count()});
   kit::SetStateShares(commid, std::move(shares));
+  kit::LogStrayControls(commid, kit::StateSharesOf(commid), [port](int control) {
+    const kit::ControlUnit* unit = port->controls.at(control + 1);
+    return unit != nullptr ? unit->device : -1;
+  });
   for (std::size_t i = 0; i < port->devices.size(); ++i)
     if (const auto prepare = port->devices[i].family->prepare)
       prepare(commid, *port, static_cast<int>(i));

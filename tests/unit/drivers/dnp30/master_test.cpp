@@ -6,11 +6,13 @@
 
 #include "base/file.h"
 #include "base/paths.h"
+#include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
 #include "line.h"
 #include "point/eventqueue.h"
 #include "records/state.h"
+#include "support/runninglog.h"
 
 namespace {
 
@@ -75,6 +77,40 @@ TEST(Dnp3Master, TellsOfStationsThatShareTheirPoints) {
   for (std::string line; std::getline(log, line);)
     if (line.find("share digital") != line.npos) told += line.substr(line.find("port ")) + ";";
   EXPECT_EQ(told, "port 1: devices 1 and 2 share digital 1;");
+}
+
+// The first control of the second outstation is the third one of the line. With 2 there, "close the
+// first one's second breaker" closes the second one's first.
+TEST(Dnp3Master, TellsOfAControlAtAnotherStationsDigital) {
+  const struct {
+    const char *first, *second, *mode, *controls, *told;
+  } cases[] = {
+      {"1,1,1,1", "1,4,1,3", "1", "1,0,2,4,0,2", ""},
+      {"1,1,1,1", "1,4,1,2", "1", "1,0,2,4,0,2",
+       "port 1: control 2 is device 2's, but digital 2, by which masters and clouds find it, is "
+       "device 1's "
+       "(1 "
+       "such)\n"},
+      {"1,1,1,1", "1,4,1,3", "1", "1,0,1,7,0,1,4,0,2", ""},  // a spare digital behind all inputs
+      {"1,1,1,1", "1,4,1,3", "0", ",,1,1,0,1,,,1,4,0,1", ""},
+      {"1,1,1,1", "1,4,1,3", "0", "1,0,1,1,0,1,4,0,1,4,0,1", ""},  // both of a breaker's numbers
+  };
+  for (const auto& c : cases) {
+    std::vector<PeerItems> peers(2);
+    peers[1].address = 2;
+    peers[0].starts = c.first;
+    peers[1].starts = c.second;
+    for (PeerItems& peer : peers) peer.control = Format("12,1,%s,0,2,0,0,0", c.mode);
+    const PortBench bench({BenchPort{.protocol = "DNP3.0",
+                                     .settings = Settings(1024, peers),
+                                     .analogs = 0,
+                                     .digitals = 8,
+                                     .counters = 0,
+                                     .controls = 4,
+                                     .setpoints = 0,
+                                     .points = c.controls}});
+    EXPECT_EQ(Logged("masters and clouds"), c.told) << c.controls;
+  }
 }
 
 // All that follows has another meaning then.

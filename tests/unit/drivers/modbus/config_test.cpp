@@ -139,6 +139,56 @@ TEST(ModbusConfig, ControlsKeepTheNumbersThatStationsKnow) {
             "there spare ones stand between them\n");
 }
 
+// Masters and clouds find a control by its digital: there "close feeder 1" would close feeder 2's.
+TEST(ModbusConfig, AControlAtAnotherDevicesDigital) {
+  const auto inputs = [](int count) { return Format("1,YAOXINCMD,2,0,%d\r\n", count); };
+  const std::string outputs = "2,YKCMD,5,1,0,0,0,0,1,0,65280,0\r\n,,5,1,0,1,0,0,1,1,65280,0\r\n";
+  const std::string feeder = inputs(3) + outputs;
+  const auto told = [](int control, int device, int digital, int other, int such) {
+    return Format(
+        "port 1: control %d is device %d's, but digital %d, by which masters and clouds find it, "
+        "is device %d's (%d such)\n",
+        control, device, digital, other, such);
+  };
+  const struct {
+    std::vector<std::string> devices;
+    int digitals, controls;
+    const char* points;
+    std::string told;
+  } cases[] = {
+      {{feeder, feeder, feeder}, 9, 6, "1,0,2,4,0,2,7,0,2", ""},
+      {{feeder, feeder, feeder}, 9, 6, "1,0,6", told(3, 2, 3, 1, 3)},
+      {{feeder, feeder, feeder}, 9, 6, "1,0,2,7,0,2,4,0,2", told(5, 3, 4, 2, 3)},
+      // Without digitals, and at spare ones: behind all, or in the last one's register.
+      {{feeder, feeder}, 6, 4, "1,0,2,,,2", ""},
+      {{feeder, feeder}, 10, 4, "7,0,4", ""},
+      {{feeder, "1,YAOXINCMD,3,0,1\r\n" + outputs}, 19, 4, "8,0,4", ""},
+      // The states of a board of outputs are the inputs of another one.
+      {{inputs(4), outputs}, 4, 2, "1,0,2", ""},
+      {{inputs(4) + outputs, outputs}, 4, 4, "1,0,4", ""},
+      {{inputs(4), feeder}, 7, 2, "1,0,2", ""},
+  };
+  for (const auto& c : cases) {
+    std::vector<MeterLine> lines;
+    PortBench::Files files;
+    for (const std::string& device : c.devices) {
+      const std::string file = "d" + std::to_string(lines.size());
+      files["inf/" + file + ".inf"] = device;
+      lines.push_back({.address = static_cast<int>(lines.size()) + 1, .file = file});
+    }
+    const PortBench bench({BenchPort{.protocol = "MODBUS",
+                                     .settings = MasterLine{}.with(lines),
+                                     .analogs = 0,
+                                     .digitals = c.digitals,
+                                     .counters = 0,
+                                     .controls = c.controls,
+                                     .setpoints = 0,
+                                     .points = c.points}},
+                          files);
+    EXPECT_EQ(Logged("masters and clouds"), c.told) << c.points;
+  }
+}
+
 TEST(ModbusConfig, CountersNeverFallOnAnotherDevices) {
   PortBench bench{"MODBUS",
                   MasterLine{}.with({{.file = "formats"}, {.file = "plain"}, {.file = "formats"}}),

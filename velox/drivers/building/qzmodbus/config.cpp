@@ -167,4 +167,5 @@ void QzModbusReadConfig(int commid) {
   }
   building::CalcStartPnt(*port, SioParam[commid].m_psVelox->DiNum / port->size());
   building::ExtendLastStates(commid, *port, ReachOfStates);
+  building::LogStrayControls(commid, *port);
 }

@@ -8,9 +8,6 @@
 #include "records/unitname.h"
 
 namespace a101 {
-namespace {
-
-using kit::Control;
 
 Device* FindA101DevFromYkYtPnt(Port& port, int point) {
   for (auto device = port.m_psDevice.rbegin(); device != port.m_psDevice.rend(); ++device)
@@ -19,6 +16,10 @@ Device* FindA101DevFromYkYtPnt(Port& port, int point) {
         return &*device;
   return nullptr;
 }
+
+namespace {
+
+using kit::Control;
 
 bool MakeA101YkYtCommand(Port& port, const Control& control) {
   const Device* device = control.point > 0 ? FindA101DevFromYkYtPnt(port, control.point) : nullptr;

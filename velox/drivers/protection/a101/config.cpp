@@ -119,6 +119,10 @@ void A101ReadConfig(int commid) {
     shares.push_back({device.bDevAddr, device.sDiDBOrientation.m_iStartPntNo,
                       device.sDiDBOrientation.m_iPntNum});
   kit::SetStateShares(commid, std::move(shares));
+  kit::LogStrayControls(commid, kit::StateSharesOf(commid), [port](int control) {
+    const a101::Device* device = a101::FindA101DevFromYkYtPnt(*port, control + 1);
+    return device != nullptr ? device->index : -1;
+  });
   a101::InitA101CommandBuffer(*port);
 }
 

@@ -284,6 +284,7 @@ bool StoreWord(Device& device, int point, WORD value);
 Handler A101CoEfficientResponseProcess, A101ConfigResponseProcess;
 
 // commands.cpp
+Device* FindA101DevFromYkYtPnt(Port& port, int point);  // null: nobody has that control
 Handler A101YkYtAck;
 struct Pending {
   int command = 0;  // 0: the server doesn't wait for this device

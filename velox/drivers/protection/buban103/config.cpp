@@ -183,6 +183,16 @@ void Buban103ReadConfig(int commid) {
         {device.m_iProvAddr, device.firstDi, static_cast<int>(device.model->digitals.size())});
   }
   kit::SetStateShares(commid, std::move(shares));
+  kit::LogStrayControls(commid, kit::StateSharesOf(commid), [port](int control) {
+    int place = -1;  // among those with a share
+    for (const DEVDEF& device : port->m_psDev) {
+      if (!device.model) continue;
+      ++place;
+      const int item = control - device.firstControl;
+      if (item >= 0 && item < std::ssize(device.model->controls)) return place;
+    }
+    return -1;
+  });
 }
 
 void Buban103Exit(int commid) {

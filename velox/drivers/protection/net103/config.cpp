@@ -349,6 +349,12 @@ void Net103ReadConfig(int commid) {
   for (DEVICEDEF& device : port->sDeviceCfg) FixGroups(*port, device);
   EndShares(*port);
   SetShares(*port);
+  kit::LogStrayControls(commid, kit::StateSharesOf(commid), [port](int control) {
+    for (const DEVICEDEF& device : port->sDeviceCfg)
+      for (const auto run : {&NET103YKDEF::switches, &NET103YKDEF::taps, &NET103YKDEF::straps})
+        if ((device.sYkGroup.*run).has(control)) return device.index;
+    return -1;
+  });
   InitNet103CommandBuffer(*port);
 }
 

@@ -187,6 +187,11 @@ void SpaBusV25ReadConfig(int commid) {
   port->psDevices.resize(known);
   shares.resize(known);
   kit::SetStateShares(commid, std::move(shares));
+  kit::LogStrayControls(commid, kit::StateSharesOf(commid), [port](int control) {
+    for (const spabus::Device& device : port->psDevices)
+      if (control - device.firstControl < std::ssize(device.controls)) return device.index;
+    return -1;
+  });
 }
 
 void SpaBusV25Exit(int commid) { protection::DeleteBlock<spabus::Port>(commid); }

@@ -190,6 +190,11 @@ void Tn103ReadConfig(int commid) {
       device.boards.push_back({std::vector<tn103::TN103FIXCONFIG>(board.iFixNum)});
   }
   tn103::EndShares(*port);
+  kit::LogStrayControls(commid, kit::StateSharesOf(commid), [port](int control) {
+    for (const tn103::Device& device : port->sDeviceCfg)
+      if (device.points[tn103::kControls].has(control)) return device.index;
+    return -1;
+  });
   tn103::InitTn103CommandBuffer(*port);
 }
 
