@@ -14,6 +14,7 @@ struct Address {
   Buffer title;  // an object identifier's contents; empty: neither it nor the qualifier is sent
   int qualifier = 0;
   Buffer presentation{0, 0, 0, 1}, session{0, 1}, transport{0, 1};
+  bool operator==(const Address&) const = default;
 };
 
 struct Terms {

@@ -59,6 +59,35 @@ void LinkEnded(ClientPort& port, std::size_t index) {
   port.session = {};
 }
 
+bool LeadToOneIed(const Route& one, const Route& other) {
+  return one.address == other.address && one.port == other.port &&
+         one.terms.remote == other.terms.remote;
+}
+
+bool HaveACommonPoint(const ClientPort& one, const ClientPort& other) {
+  return std::ranges::any_of(one.szAllDataValue, [&other](const ALLDATAVALUE& row) {
+    return other.rowsOf.contains(other.remote_vmd_ctrl->find(row.leaf->fullName()));
+  });
+}
+
+// IEDs may share their file, and what a port's line leaves out is the file's. So a port may have
+// another IED as its second way: while its own one is off, its orders move that one's switches.
+// Only who answers counts, for lines name addresses that nobody has.
+void LogSharedIed(const ClientPort& port, IEC61850DEVICEDEF& device) {
+  if (device.shared) return;
+  for (const int commid : PortsOf("IEC61850CLIENT")) {
+    if (SioParam[commid].MasterPort == SioParam[port.commid].MasterPort) continue;
+    ClientPort& other = *PortOf<ClientPort>(commid);
+    for (IEC61850DEVICEDEF& theirs : other.m_psDevices) {
+      if (!LeadToOneIed(device.route, theirs.route) || !HaveACommonPoint(port, other)) continue;
+      device.shared = theirs.shared = true;
+      const auto [first, second] = std::minmax(port.commid, commid);
+      VLOG("ports %d and %d both have their points from %s\n", first + 1, second + 1,
+           device.route.address.c_str());
+    }
+  }
+}
+
 void Connect(ClientPort& port, std::size_t index) {
   IEC61850DEVICEDEF& device = port.m_psDevices[index];
   if (IsSendDatatoPort(port.commid) && !device.link.client && !device.route.address.empty() &&
@@ -69,6 +98,7 @@ void Connect(ClientPort& port, std::size_t index) {
   if (!device.link.open() || std::exchange(device.up, true)) return;
   device.lastFailure.clear();
   VLOG("port %d, %s: associated\n", port.commid + 1, device.route.address.c_str());
+  LogSharedIed(port, device);
 }
 
 // An IED that only reports is as quiet as one behind a cut of this unit's cable.

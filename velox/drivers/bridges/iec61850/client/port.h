@@ -85,6 +85,7 @@ struct IEC61850DEVICEDEF {
   bool up = false;
   double calledAt = 0;
   std::string lastFailure;
+  bool shared = false;  // another port has its points from there, too, and the log says so
 
   BYTE bReadFixDataFlag = FIX_SEND_NAMES;
   BYTE bCurrFixGroupNo = kUnknownGroup, bReadFixGroupNo = 0;
