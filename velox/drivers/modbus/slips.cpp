@@ -40,6 +40,16 @@ void LogUnknownSetPoints(int commid, const MODBUSPORTPARAM& port, bool forwards)
          first + 1, unknown);
 }
 
+void LogMovedSetPoints(int commid, const MODBUSPORTPARAM& port) {
+  int moved = 0, first = 0;
+  for (int number = 1; number <= port.setPoints.size(); ++number)
+    if (ChangesAnother(commid, port, number) && moved++ == 0) first = number;
+  if (moved == 0) return;
+  const MODBUSDEVDEF& inverter = port.devices[port.setPoints.at(first)->device];
+  VLOG("port %d: set point %d changes another one: each %s has %d, list them all (%d such)\n",
+       commid + 1, first, inverter.m_szDeviceType.c_str(), OwnSetPoints(*inverter.family), moved);
+}
+
 // Each reading of the input and each look at the device would turn it over. A port that never asks
 // for digitals reads them behind its controls.
 void LogInputsOnStates(int commid, const MODBUSPORTPARAM& port) {
@@ -91,4 +101,5 @@ void LogModbusSlips(int commid, const MODBUSPORTPARAM& port) {
   if (line.AiNum == 0) return;
   if (!forwards) LogFactorsOfFloats(commid, port);
   LogUnknownSetPoints(commid, port, forwards);
+  if (!forwards) LogMovedSetPoints(commid, port);
 }

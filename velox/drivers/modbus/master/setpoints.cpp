@@ -1,9 +1,9 @@
 #include "drivers/modbus/master/setpoints.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <optional>
+#include <span>
 
 #include "base/log.h"
 #include "driverkit/controls/passdown.h"
@@ -20,6 +20,12 @@ constexpr std::size_t kRowBytes = 8;
 constexpr int kOneRowBytes = 13;
 constexpr int kDirectBytes = 10;
 constexpr BYTE kFloatType = 1;  // of an analog point's set points
+
+// Of inverters, in their order.
+constexpr WORD kGfInverter[] = {5006, 5007, 5018, 5035, 5036};
+constexpr WORD kSmartShine[] = {8000, 8001, 8002, 8003, 8004, 8005};
+constexpr WORD kNanriInverter[] = {40000, 40001, 40002, 40003, 40011, 40012, 40013};
+constexpr int kOfKngi900 = 2;
 
 // A 16-bit register holds either a signed or an unsigned number.
 WORD Register(double value) {
@@ -72,19 +78,22 @@ int OwnNumber(const MODBUSPORTPARAM& port, int number, int most) {
 }
 
 // Each inverter has the same set points, whatever its template lists, and the second one's follow
-// the first one's.
-template <std::size_t N>
+// the first one's. -1: none has so many.
+int InverterOf(const FAMILYPLACE& place, int each) {
+  const int inverter = (place.number - 1) / each;
+  return place.number >= 1 && inverter < std::ssize(place.of) ? place.of[inverter] : -1;
+}
+
 bool WriteInverter(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order, const char* name,
-                   const std::array<WORD, N>& registers) {
+                   std::span<const WORD> registers) {
   const FAMILYPLACE place = PlaceInFamily(port, order.number);
-  const auto at = static_cast<std::size_t>(place.number - 1);
-  if (place.number < 1 || at / N >= place.of.size()) {
+  const int device = InverterOf(place, static_cast<int>(registers.size()));
+  if (device < 0) {
     ConsolePrint("%s MODBUS yspoint errror ", name);
     return false;
   }
-  const int device = place.of[at / N];
   if (!TakesSetPoints(commid, port, device, order.number)) return false;
-  const WORD address = registers[at % N];
+  const WORD address = registers[static_cast<std::size_t>(place.number - 1) % registers.size()];
   ModbusEntry entry(GROUP_OUTPUT, 0, port.devices[device].m_u8DevAddr);
   entry.u8(6).u16be(address).u16be(Register(order.value));
   ConsolePrint("TIP_(%04d): commid_%02d Write %s(ID:%d)  wRegAddr:%d\n", ProcessId(), commid + 1,
@@ -247,10 +256,9 @@ bool MakePBMGMBSAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
 }
 
 bool MakeKNGI900AoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
-  constexpr int kMost = 2;
   const kit::SetPointUnit* unit = port.setPoints.at(order.number);
-  const int number = OwnNumber(port, order.number, kMost);
-  if (unit == nullptr || number < 1 || number > kMost) {
+  const int number = OwnNumber(port, order.number, kOfKngi900);
+  if (unit == nullptr || number < 1 || number > kOfKngi900) {
     ConsolePrint("KNGI900 MODBUS yspoint errror ");
     return false;
   }
@@ -264,14 +272,43 @@ bool MakeKNGI900AoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
 }
 
 bool MakeGfInverterAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
-  return WriteInverter<5>(commid, port, order, "GfInverter", {5006, 5007, 5018, 5035, 5036});
+  return WriteInverter(commid, port, order, "GfInverter", kGfInverter);
 }
 
 bool MakeSmartShineAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
-  return WriteInverter<6>(commid, port, order, "SmartShine", {8000, 8001, 8002, 8003, 8004, 8005});
+  return WriteInverter(commid, port, order, "SmartShine", kSmartShine);
 }
 
 bool MakeNanriInverterAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
-  return WriteInverter<7>(commid, port, order, "NanriInverter",
-                          {40000, 40001, 40002, 40003, 40011, 40012, 40013});
+  return WriteInverter(commid, port, order, "NanriInverter", kNanriInverter);
+}
+
+int OwnSetPoints(const ModbusFamily& family) {
+  if (family.setPoint == MakeGfInverterAoCtrlCommand) return std::size(kGfInverter);
+  if (family.setPoint == MakeSmartShineAoCtrlCommand) return std::size(kSmartShine);
+  if (family.setPoint == MakeNanriInverterAoCtrlCommand) return std::size(kNanriInverter);
+  return family.setPoint == MakeKNGI900AoCtrlCommand ? kOfKngi900 : 0;
+}
+
+bool ChangesAnother(int commid, const MODBUSPORTPARAM& port, int number) {
+  const FAMILYPLACE place = PlaceInFamily(port, number);
+  if (place.number < 1) return false;
+  const int listed = port.setPoints.at(number)->device;
+  const ModbusFamily& family = *port.devices[listed].family;
+  const int each = OwnSetPoints(family);
+  if (each == 0) return false;
+  int device = listed;
+  if (family.setPoint == MakeKNGI900AoCtrlCommand) {
+    const int own = OwnNumber(port, number, each);
+    if (own > each) return false;  // refused
+    if (own != place.inDevice) return true;
+  } else {
+    device = InverterOf(place, each);
+    if (device < 0) return false;
+  }
+  // Whose analog shows it, it is for. Else the templates tell, of which one may list those of all.
+  const int analog = FindYcPntFromAoPnt(commid, number - 1);
+  const auto shows =
+      std::ranges::find_if(place.of, [&](int i) { return port.devices[i].ai.has(analog); });
+  return shows != place.of.end() ? device != *shows : device != listed && place.inDevice <= each;
 }

@@ -5,6 +5,7 @@
 #include <set>
 #include <sstream>
 
+#include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
 #include "drivers/modbus/master/requests.h"
@@ -15,6 +16,7 @@
 #include "route/bysource.h"
 #include "route/commands.h"
 #include "support/deafpeer.h"
+#include "support/runninglog.h"
 #include "support/waitingport.h"
 #include "unit/drivers/modbus/line.h"
 
@@ -983,6 +985,65 @@ TEST(ModbusSetPoints, OfAFamilyAreCountedWithinIt) {
     EXPECT_EQ(PassSetPoint(0, order), *test.frame != 0);
     line.run(100ms);
     EXPECT_EQ(line.sent(), *test.frame ? Rtu(test.frame) : "");
+  }
+}
+
+// Two inverters with ten analogs each, which show their set points.
+TEST(ModbusSetPoints, OfAnInverterThatChangeAnotherAreTold) {
+  const struct {
+    const char* model;
+    int first, second;         // how many their templates list
+    std::vector<int> analogs;  // by set point; 21 is nobody's
+    const char* written;       // device and register
+    int told = 0, such = 0;    // the first set point that changes another one
+  } cases[] = {
+      {"sg500ktl", 3, 3, {1, 2, 3, 11, 12, 13}, "1:5006 1:5007 1:5018 1:5035 1:5036 2:5006 ", 4, 2},
+      {"sg500ktl", 3, 3, {1, 2, 3, 21, 21, 21}, "1:5006 1:5007 1:5018 1:5035 1:5036 2:5006 ", 4, 2},
+      {"sg500ktl", 5, 5, {1, 2, 3, 4, 5, 11}, "1:5006 1:5007 1:5018 1:5035 1:5036 2:5006 "},
+      {"smartshine", 6, 6, {1, 11}, "1:8000 1:8001 ", 2, 1},
+      {"nanruiinverter", 0, 7, {11, 12}, "1:40000 1:40001 ", 1, 2},
+      // The first one's template lists those of both.
+      {"smartshine",
+       12,
+       0,
+       {1, 21, 21, 21, 21, 21, 21, 12},
+       "1:8000 1:8001 1:8002 1:8003 1:8004 1:8005 2:8000 2:8001 "},
+      {"kngi900", 1, 1, {1, 11}, "1:49 2:50 ", 2, 1},
+      {"kngi900", 0, 2, {11, 12}, "2:49 2:50 "},
+      {"bwinverter", 2, 2, {1, 2, 11, 12}, "1:49 1:50 2:49 2:50 "},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.model) + " " + std::to_string(test.first));
+    std::string points = "1,,,,,,,0,,,,,21,AOCTRL," + std::to_string(test.analogs.size());
+    for (const int analog : test.analogs) points += "," + std::to_string(analog) + ",0";
+    const auto lists = [](int number) {
+      const std::string all = std::to_string(number);
+      return "1,YCCMD,3,0,10\r\n" + (number > 0 ? all + ",AOCTL,6,1,1,0," + all : "");
+    };
+    PortBench line({{.protocol = "MODBUS",
+                     .settings = MasterLine{.sequence = ""}.with(
+                         {{.address = 1, .model = test.model, .file = "one"},
+                          {.address = 2, .model = test.model, .file = "two"}}),
+                     .analogs = 21,
+                     .digitals = 0,
+                     .counters = 0,
+                     .points = points}},
+                   {{"inf/one.inf", lists(test.first)}, {"inf/two.inf", lists(test.second)}});
+    std::string written;
+    for (int number = 1; number <= std::ssize(test.analogs); ++number) {
+      SetPoint(number, 9);
+      line.run(100ms);
+      const std::string sent = line.sent();
+      const std::vector<BYTE> frame = FromHex(sent);
+      if (frame.size() < 4) continue;
+      written += std::to_string(frame[0]) + ":" + std::to_string(frame[2] << 8 | frame[3]) + " ";
+      line.receive(Rtu(sent.substr(0, 17)));
+    }
+    EXPECT_EQ(written, test.written);
+    const std::string told = Logged("changes another");
+    EXPECT_EQ(told.substr(0, told.find(" changes")),
+              test.told > 0 ? "port 1: set point " + std::to_string(test.told) : "");
+    EXPECT_EQ(told.find(Format("(%d such)", test.such)) != told.npos, test.told > 0);
   }
 }
 
