@@ -171,9 +171,9 @@ class Cloud(unittest.TestCase):
             gateway.wait_log("commid=50 Connect failed, rc no such host")
             self.assertEqual(gateway.log.count("no such host"), 1)
 
-    def test_the_log_names_rvlp_ports_that_obey_together(self):
+    def test_the_log_names_ports_that_obey_together(self):
         with broker.Broker() as cloud, start(ports=[cloud_port(50, "rvlp,2,,,7")]) as gateway:
-            gateway.wait_log("ports 41 and 50: rvlp device 7 stands on both")
+            gateway.wait_log("ports 41 and 50 both obey commands for device 7 on /GW7/down (1 such)")
             cloud.expect(UP, lambda m: m.json.get("Ua") == 230)  # a start that is cut off is no end
 
     def test_a_command_that_another_rvlp_port_obeys_is_not_called_refused(self):

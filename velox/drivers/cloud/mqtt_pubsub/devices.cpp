@@ -1,6 +1,8 @@
 // A port's devices are set up once all ports have been read: each gets its flavour, its runs of
 // points, its template and its topics. Then the port gets its client.
 #include <algorithm>
+#include <iterator>
+#include <set>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -108,41 +110,57 @@ void LogSilentOnes(const Port& port) {
   }
 }
 
-bool Obeys(const Port& port, std::string_view rvlpDevice) {
-  return std::ranges::any_of(port.m_psDevices, [&](const Device& device) {
-    return Is(device, kRvlp) && device.subscribes() && device.devId == rvlpDevice;
-  });
-}
-
-// All rvlp ports at a broker hear the same commands, and a device is known by its id alone.
-std::vector<int> OthersThatObey(const Port& port, std::string_view rvlpDevice) {
-  std::vector<int> ports;
+// The other ports at its broker. The lines of a pair are one port.
+std::vector<const Port*> OthersAtBroker(const Port& port) {
+  std::vector<const Port*> others;
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
-    const Port* other = commid != port.commid && TextOf(SioParam[commid].ProtocolName) == kProtocol
-                            ? PortOf(commid)
-                            : nullptr;
-    if (other != nullptr && MqttAddress(other->opts) == MqttAddress(port.opts) &&
-        Obeys(*other, rvlpDevice))
-      ports.push_back(commid);
+    if (SioParam[commid].MasterPort == SioParam[port.commid].MasterPort ||
+        TextOf(SioParam[commid].ProtocolName) != kProtocol)
+      continue;
+    const Port* other = PortOf(commid);
+    if (other != nullptr && MqttAddress(other->opts) == MqttAddress(port.opts))
+      others.push_back(other);
   }
-  return ports;
+  return others;
 }
 
-// The log names the ports that will obey one command together.
+// In order, as the flavours name them.
+std::set<std::string> ObeyedBy(const Port& port) {
+  std::set<std::string> all;
+  for (const Device& device : port.m_psDevices) {
+    if (device.flavour == nullptr) break;
+    if (!device.subscribes() || device.flavour->obeyed == nullptr) continue;
+    for (std::string& command : device.flavour->obeyed(port, device))
+      all.insert(std::move(command));
+    if (device.flavour->wholePort) break;
+  }
+  return all;
+}
+
+// The log names the ports that will obey one command together: it may move two devices.
+void LogSharedCommands(const Port& port) {
+  const std::vector<const Port*> others = OthersAtBroker(port);
+  if (others.empty()) return;
+  const std::set<std::string> own = ObeyedBy(port);
+  for (const Port* other : others) {
+    std::vector<std::string> shared;
+    std::ranges::set_intersection(ObeyedBy(*other), own, std::back_inserter(shared));
+    if (!shared.empty())
+      VLOG("ports %d and %d both obey commands for %s (%zu such)\n", other->commid + 1,
+           port.commid + 1, shared.front().c_str(), shared.size());
+  }
+}
+
 void LogSharedIds(const Port& port) {
   for (const Device& device : port.m_psDevices) {
-    if (!Is(device, kRvlp)) continue;
+    if (!Is(device, kRvlp) || !device.publishes()) continue;
     const auto first = std::ranges::find_if(port.m_psDevices, [&](const Device& other) {
       return Is(other, kRvlp) && other.publishes() && other.devId == device.devId;
     });
-    if (device.publishes() && &*first != &device)
+    if (&*first != &device)
       VLOG("port %d: devices %d and %d both publish as rvlp device %s\n", port.commid + 1,
            first->index + 1, device.index + 1, device.devId.c_str());
-    if (!device.subscribes()) continue;
-    for (const int other : OthersThatObey(port, device.devId))
-      VLOG("ports %d and %d: rvlp device %s stands on both, and a command for it reaches both\n",
-           other + 1, port.commid + 1, device.devId.c_str());
   }
 }
 
@@ -173,8 +191,13 @@ void AddTopic(Port& port, const std::string& topic) {
 }
 
 bool HasRvlpDevice(const Port& port, std::string_view id) {
+  const auto obeys = [id](const Device& device) {
+    return Is(device, kRvlp) && device.subscribes() && device.devId == id;
+  };
   return std::ranges::count(port.m_psDevices, id, &Device::devId) > 0 ||
-         !OthersThatObey(port, id).empty();
+         std::ranges::any_of(OthersAtBroker(port), [&obeys](const Port* other) {
+           return std::ranges::any_of(other->m_psDevices, obeys);
+         });
 }
 
 }  // namespace pubsub
@@ -202,6 +225,7 @@ void MQTT_SUBReadConfig(int commid) {
   }
   LogSilentOnes(*port);
   LogSharedIds(*port);
+  LogSharedCommands(*port);
   // pelimar publishes nothing.
   const auto silent = [](const Device& device) { return Is(device, kPelimar); };
   if (!port->m_psDevices.empty() && std::ranges::all_of(port->m_psDevices, silent)) return;

@@ -60,6 +60,14 @@ void Orders::refuse(std::string_view what, const std::string& why) {
   log("command for " + Json(what.substr(0, 255)).compact() + " is refused: " + why);
 }
 
+void Orders::logStray(std::string_view what, PNT_KIND kind, int port, int point) {
+  constexpr std::size_t kMostStrays = 100;
+  if (port_.strays.size() < kMostStrays && port_.strays.emplace(kind, port, point).second)
+    VLOG("port %d: the cloud's command for %s goes to %s %d of port %d, which isn't its device's\n",
+         port_.commid + 1, Json(what.substr(0, 255)).compact().c_str(),
+         kind == PNT_AI ? "analog" : "digital", point + 1, port + 1);
+}
+
 void Orders::log(const std::string& refusal) {
   LogSeldom(port_.refusals, Printed("port %d: the cloud's ", port_.commid + 1) + refusal);
 }

@@ -46,6 +46,10 @@ class Orders {
   // topic.
   void refuse(std::string_view what, const std::string& why);
 
+  // That an order goes to a point which isn't its device's. Once for each: some clouds always do
+  // it.
+  void logStray(std::string_view what, PNT_KIND kind, int port, int point);
+
   void nextDevice() { earlier_.merge(present_); }
 
  private:

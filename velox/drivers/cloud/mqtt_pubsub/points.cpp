@@ -11,6 +11,7 @@
 #include "point/pointimage_kinds.h"
 #include "point/tables.h"
 #include "records/state.h"
+#include "route/bysource.h"
 
 namespace pubsub {
 namespace {
@@ -26,6 +27,14 @@ Run RunOf(const Port& port, const Device& device, PNT_KIND kind) {
   const int first = any.byKind(device.aipntstart, device.dipntstart, device.pipntstart);
   const int count = any.byKind(device.ai_num, device.di_num, device.pi_num);
   return {first, std::min(first + count, kit::ServedCount(port.commid, kind))};
+}
+
+bool IsEmpty(Run run) { return run.first >= run.end; }
+
+void AddPoints(const Port& port, Run run, PNT_KIND kind, std::vector<Point>& points) {
+  points.reserve(points.size() + std::max(run.end - run.first, 0));
+  for (int i = run.first; i < run.end; ++i)
+    points.push_back({kit::SourceOf(port.commid, kind, i), kind, i - run.first, i});
 }
 
 // Of an analog or a digital; its source isn't looked at.
@@ -123,12 +132,7 @@ std::string Point::nameOrLabel(const Port& port) const {
 
 std::vector<Point> PointsOf(const Port& port, const Device& device, Kinds kinds) {
   std::vector<Point> points;
-  for (const PNT_KIND kind : kinds) {
-    const Run run = RunOf(port, device, kind);
-    points.reserve(points.size() + std::max(run.end - run.first, 0));
-    for (int i = run.first; i < run.end; ++i)
-      points.push_back({kit::SourceOf(port.commid, kind, i), kind, i - run.first, i});
-  }
+  for (const PNT_KIND kind : kinds) AddPoints(port, RunOf(port, device, kind), kind, points);
   return points;
 }
 
@@ -145,6 +149,13 @@ void ForgetChange(const Port& port, const Point& point) { ChangeFlagOf(port, poi
 int SetPointNumberOf(const kit::Source& source) {
   AI_DEF record{};
   return GetPntMsg(source.port, source.point, &record, PNT_AI, PNT_ALL) ? record.AoCtrlNo : -1;
+}
+
+bool TakesCommands(const Point& point) {
+  if (point.digital()) return SourceControlNo(point.port, point.point).has_value();
+  AI_DEF record{};
+  return point.kind == PNT_AI && GetPntMsg(point.port, point.point, &record, PNT_AI, PNT_ALL) &&
+         record.AoCtrlEnable != 0;
 }
 
 bool IsSourceUp(const kit::Source& source) {
@@ -184,23 +195,46 @@ std::optional<kit::Source> PointMeant(const Port& port, std::string_view name, P
                                       Orders& orders) {
   const Device* meant = nullptr;
   int surest = 0, owners = 0;
+  int lacking = 0;  // how surely a device is meant that has points, but none of that name
   for (const Device& device : port.m_psDevices) {
-    if (!Search(port, RunOf(port, device, kind), name, kind)) continue;
+    const Run run = RunOf(port, device, kind);
+    if (IsEmpty(run)) continue;
+    const int how = addressed(device);
+    if (!Search(port, run, name, kind)) {
+      lacking = std::max(lacking, how);
+      continue;
+    }
     ++owners;
-    if (const int how = addressed(device); how > surest) {
+    if (how > surest) {
       surest = how;
       meant = &device;
     }
   }
-  if (meant != nullptr) return get_according_point_by_name(port, *meant, name, kind);
-  if (owners > 1) {
+  if (meant == nullptr && owners > 1) {
     orders.refuse(name, Printed("%d devices have that name", owners));
     return std::nullopt;
   }
-  const auto found = get_according_point_by_name(port, name, kind);
+  const auto found = meant != nullptr ? get_according_point_by_name(port, *meant, name, kind)
+                                      : get_according_point_by_name(port, name, kind);
   if (!found)
     orders.refuse(name, kind == PNT_AI ? "no analog has that name" : "no digital has that name");
+  else if (owners > 0 && lacking > surest)
+    orders.logStray(name, kind, found->port, found->point);
   return found;
+}
+
+std::vector<std::string> CommandsByName(const Port& port, const Device& device, Kinds kinds,
+                                        const std::string& topic) {
+  std::vector<Point> points;
+  for (const PNT_KIND kind : kinds) {
+    const Run own = RunOf(port, device, kind);
+    AddPoints(port, IsEmpty(own) ? Run{0, kit::ServedCount(port.commid, kind)} : own, kind, points);
+  }
+  std::vector<std::string> commands;
+  for (const Point& point : points)
+    if (!point.name.empty() && TakesCommands(point))
+      commands.push_back(std::string(point.name) + " on " + topic);
+  return commands;
 }
 
 }  // namespace pubsub

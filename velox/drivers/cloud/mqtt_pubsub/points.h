@@ -53,6 +53,8 @@ void ForgetChange(const Port& port, const Point& point);
 
 // The number of the set point behind an analog point, from 0, for the log.
 int SetPointNumberOf(const kit::Source& source);
+// Whether the point has a control or a set point.
+bool TakesCommands(const Point& point);
 
 // The port that the point comes from communicates.
 bool IsSourceUp(const kit::Source& source);
@@ -80,9 +82,14 @@ std::optional<kit::Source> get_according_point_by_name(const Port& port, const D
                                                        std::string_view name, PNT_KIND kind);
 // The same for a command that should reach one of several devices, which have the same names when
 // they are of one model. `addressed` says how surely a device is meant; 0: nothing speaks for it.
-// A name that no addressed device has must be one device's alone.
+// A name that no addressed device has must be one device's alone: the log tells when it moves that
+// one in place of a device that has points of its own.
 std::optional<kit::Source> PointMeant(const Port& port, std::string_view name, PNT_KIND kind,
                                       const std::function<int(const Device&)>& addressed,
                                       Orders& orders);
+// The commands by name that move something when they come on the device's topic, for the column
+// `obeyed`. A device without points obeys for its port.
+std::vector<std::string> CommandsByName(const Port& port, const Device& device, Kinds kinds,
+                                        const std::string& topic);
 
 }  // namespace pubsub

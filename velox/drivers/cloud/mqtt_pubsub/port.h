@@ -4,7 +4,9 @@
 
 #include <array>
 #include <map>
+#include <set>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "driverkit/devices/watch.h"
@@ -135,6 +137,7 @@ struct MQTT_SUBPORTPARAM {
   std::map<std::string, double> refusedAt;
   // What the log has said of commands lately: why they were refused, and which points aqara's name.
   std::map<std::string, double> refusals, pointsNamed;
+  std::set<std::tuple<PNT_KIND, int, int>> strays;  // points of other devices that it has moved
 
   int m_iWgPlus = 0;  // seconds between two heartbeats of rvlp; 0: none
   double dheartbeattime = 0;

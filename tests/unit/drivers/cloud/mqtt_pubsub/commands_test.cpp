@@ -164,6 +164,56 @@ TEST(CloudCommands, ReachTheDeviceThatIsMeantAmongTwoOfOneModel) {
   }
 }
 
+// The first device has lost the point, or never had it. The second one has set point 2 and control
+// 2, and is meant when nothing else speaks for the first one.
+TEST(CloudCommands, TheLogTellsWhichMoveAnotherDevicesPoint) {
+  const std::vector<std::string> jvd{"snap7_jvd,2,a,,plc1/set,999", "snap7_jvd,2,b,,plc2/set,999"},
+      orvel{"orvel,0,ads,,7,999,,,,,,,,m1", "orvel,0,ads,,8,999,,,,,,,,m2"},
+      zvq{"zvq,2,,,,999,,w,m,1", "zvq,2,,,,999,,w,m,2"};
+  const auto close = [](const std::string& meter) {
+    return R"({"adsid":"GW-01","cmdsn":"2024030108000020004","message":{"valuetype":"bool",)" +
+           meter + R"("tagname":"Pump","value":1}})";
+  };
+  const std::string speed = R"({"name":"Speed","value":5})", both = "2,1,1,0,0,0,0,1,1,0,0,0,0,",
+                    second = "2,0,0,0,0,0,0,2,2,0,0,0,0,",
+                    pump = "command for \"Pump\" goes to digital 2";
+  const struct {
+    const std::vector<std::string>& devices;
+    std::string units, topic, payload, reached, told;
+  } cases[] = {
+      {jvd, both, "plc1/set", speed, "set 2 = 5", "command for \"Speed\" goes to analog 2"},
+      {jvd, both, "plc2/set", speed, "set 2 = 5", ""},
+      {jvd, second, "plc1/set", speed, "set 2 = 5", ""},  // it never had any
+      {orvel, both, "ads/command/control/7", close(""), "close 2", pump},
+      {orvel, both, "ads/command/control/8", close(R"("meterid":"M1",)"), "close 2", pump},
+      {orvel, both, "ads/command/control/7", close(R"("meterid":"M2",)"), "close 2", ""},
+      {zvq, "2,2,2,1,0,0,0,2,1,1,0,0,0,", "Topic/w/m/2/system/WriteData",
+       Data(R"({"name":"Feeder_22","value":1})"), "close 2",
+       "command for \"Feeder_22\" goes to digital 2"},
+      // Of a unit that it shows, and of any when it shows none.
+      {zvq, both, "Topic/w/m/1/system/WriteData", Data(R"({"name":"Feeder_22","value":1})"),
+       "close 2", ""},
+      {zvq, second, "Topic/w/m/1/system/WriteData", Data(R"({"name":"Feeder_22","value":1})"),
+       "close 2", ""},
+  };
+  for (const auto& [devices, units, topic, payload, reached, told] : cases) {
+    SCOPED_TRACE(topic + " " + payload);
+    CloudBench bench{
+        {.devices = devices,
+         .files = {{"inf/m1.inf", "1,ORVEL,M1,5\r\n"}, {"inf/m2.inf", "1,ORVEL,M2,5\r\n"}},
+         .units = units + "101,,,,102,,,",
+         .names = "Ua,Speed,,,Breaker,Pump,,,"}};
+    for (int i = 0; i < 2; ++i) {
+      bench.deliver(topic, payload);
+      EXPECT_EQ(bench.commands(), reached);
+      AdvanceTestClock(100);
+    }
+    EXPECT_EQ(Logged("goes to"), told.empty() ? ""
+                                              : "port 2: the cloud's " + told +
+                                                    " of port 1, which isn't its device's\n");
+  }
+}
+
 // Whether the device shows them or not, and however many names the message has.
 TEST(Zvq, ANameThatTwoPointsHaveMovesNothing) {
   std::string many;

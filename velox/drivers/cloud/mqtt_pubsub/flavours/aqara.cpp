@@ -144,6 +144,17 @@ void AqaraTopics(Port& port, const Device& device) {
   if (device.index == 0 || !Is(port.m_psDevices.front(), kAqara)) AddTopic(port, device.devId);
 }
 
+std::vector<std::string> AqaraObeyed(const Port& port, const Device& device) {
+  std::vector<std::string> commands;
+  for (const Device& unit : UnitsOf(port))
+    for (const Point& point : PointsOf(port, unit))
+      if (TakesCommands(point))
+        commands.push_back(Printed("%s of %s, %s, on %s", std::string(point.name).c_str(),
+                                   UnitName(*UnitOf(port, unit)).c_str(), port.m_szWgSn.c_str(),
+                                   device.devId.c_str()));
+  return commands;
+}
+
 void AqaraTick(Port& port, Device& device, double now) {
   if (device.takeCycle(now)) Publish(port, device.opts.topic, build_aqara_json_data(port));
 }

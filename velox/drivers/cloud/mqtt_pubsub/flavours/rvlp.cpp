@@ -24,6 +24,7 @@ enum COMMAND_ID {
   kData = 103,
 };
 
+std::string DownTopic(const Port& port) { return "/" + port.m_szWgSn + "/down"; }
 std::string UpTopic(const Port& port) { return "/sys/" + port.m_szWgSn + "/up"; }
 
 Json Head(const Port& port, int cmdId) {
@@ -167,7 +168,7 @@ void SetClock(std::string_view execmd) {
 }  // namespace
 
 void RvlpTopics(Port& port, const Device& device) {
-  const std::string topic = "/" + port.m_szWgSn + "/down";  // of all its devices
+  const std::string topic = DownTopic(port);  // of all its devices
   if (device.opts.publisher != 2 || std::ranges::count(port.opts.subTopic, topic) == 0)
     AddTopic(port, topic);
 }
@@ -207,6 +208,10 @@ void RvlpRefusal(Port& port, Device& device, const Inbound& message) {
 bool IsRvlpQuestion(const Inbound& message) {
   const int command = CommandOf(message.json);
   return command != kWrite && command != kClock;
+}
+
+std::vector<std::string> RvlpObeyed(const Port& port, const Device& device) {
+  return {"device " + device.devId + " on " + DownTopic(port)};
 }
 
 std::string build_json_data(const Port& port) {

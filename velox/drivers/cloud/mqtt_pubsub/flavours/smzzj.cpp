@@ -126,6 +126,12 @@ void SmzzjTick(Port& port, Device& device, double now) {
     Publish(port, GatewayTopic(port, device), Make_SMZZJ_Heart_JSonPacket());
 }
 
+// Which turnstile has a message's numbers shows only when they have registered.
+std::vector<std::string> SmzzjObeyed(const Port& port, const Device& device) {
+  if (device.opts.topic.empty() || !kit::downlinkPorts.contains(port.commid)) return {};
+  return {"turnstiles on " + device.opts.topic};
+}
+
 void SmzzjMessage(Port& port, Device&, const Inbound& message) {
   int peer = port.m_iPeerPortNo;
   if (peer < 0 && kit::downlinkPorts.contains(port.commid))

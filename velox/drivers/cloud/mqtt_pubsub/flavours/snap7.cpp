@@ -81,6 +81,10 @@ void JvdTopics(Port& port, const Device& device) {
   if (!port.m_szWgSn.empty()) AddTopic(port, device.devId);
 }
 
+std::vector<std::string> JvdObeyed(const Port& port, const Device& device) {
+  return CommandsByName(port, device, {PNT_AI}, device.devId);
+}
+
 void JvdTick(Port& port, Device& device, double now) {
   if (device.takeCycle(now))
     Publish(port, device.opts.topic, build_snap7_jvd_json_data(port, device));

@@ -2,6 +2,7 @@
 // that are named by a word in their topic.
 #include <algorithm>
 #include <map>
+#include <set>
 #include <span>
 
 #include "base/bytes.h"
@@ -17,6 +18,7 @@
 #include "link/management/documents.h"
 #include "point/pointimage_kinds.h"
 #include "point/pointimage_names.h"
+#include "point/pointimage_writes.h"
 #include "point/settings/settingsfiles.h"
 #include "point/tables.h"
 #include "records/eventlog.h"
@@ -131,25 +133,41 @@ class Names {
   std::map<std::string, std::optional<NamedPoint>, std::less<>> points_;
 };
 
+// The unit of a collecting port's point, or null.
+const char* UnitAt(int port, int point, PNT_KIND kind) {
+  return get_provport_devicename(MasterOf(port), point, kind);
+}
+
+struct Documents {
+  Names points;
+  std::set<const char*> units;  // that have points there
+
+  bool areOfOthersThan(const NamedPoint& point) const {
+    return !units.empty() && !units.contains(UnitAt(point.port, point.point, point.kind));
+  }
+};
+
 // The points that can be written of the documents that belong to the message's topic, by the names
 // that they have there, and by those of their sources.
-Names Documented(const Port& port, const Inbound& message) {
+Documents Documented(const Port& port, const Inbound& message) {
   const auto own = [&message](const Device& device) { return IsBelow(device, message.topic); };
   const bool any = std::ranges::any_of(port.m_psDevices, own);
-  Names points, bySource;
+  Documents documents;
+  Names bySource;
   for (const Device& device : port.m_psDevices) {
     if (any ? !own(device) : !Is(device, kZvq)) continue;
     for (const Point& point : PointsOf(port, device, {PNT_AI, PNT_DI})) {
       if (!IsCollecting(point.port)) continue;  // an expression computes it
-      const char* unit = get_provport_devicename(point.port, point.point, point.kind);
+      const char* unit = UnitAt(point.port, point.point, point.kind);
+      documents.units.insert(unit);
       const std::string prefix = (unit != nullptr ? ToUtf8(unit) : "") + "_";
       const NamedPoint source{point.port, point.kind, point.point};
-      if (!point.name.empty()) points.add(prefix + std::string(point.name), source);
+      if (!point.name.empty()) documents.points.add(prefix + std::string(point.name), source);
       if (!point.sourceName.empty()) bySource.add(prefix + std::string(point.sourceName), source);
     }
   }
-  points.merge(bySource);
-  return points;
+  documents.points.merge(bySource);
+  return documents;
 }
 
 // All collecting points, for the names of one message. Behind the first few, a table spares it from
@@ -194,7 +212,7 @@ class AnyPoint {
 // Any collecting point of the gateway may be named, forwarded or not. Units of one model have the
 // same names, so what the device itself shows comes first.
 void WriteData(Port& port, Device&, const Inbound& message) {
-  const Names documented = Documented(port, message);
+  const Documents documents = Documented(port, message);
   AnyPoint others;
   const JsonView data = message.json.exact("Data");
   for (JsonView entry : data.isArray() ? data.items() : data.members()) {
@@ -206,8 +224,11 @@ void WriteData(Port& port, Device&, const Inbound& message) {
     }
     ConsolePrint("got %s and value to set is %f\n", std::string(*name).c_str(), *value);
     const std::string shown = ToUtf8(*name);
-    const auto found = documented.has(shown) ? documented.find(shown) : others.find(*name);
+    const bool known = documents.points.has(shown);
+    const auto found = known ? documents.points.find(shown) : others.find(*name);
     if (!found) message.orders.refuse(shown, "not one point has that name");
+    if (found && !known && documents.areOfOthersThan(*found))
+      message.orders.logStray(shown, found->kind, found->port, found->point);
     if (found && found->kind == PNT_AI) message.orders.setPoint(found->port, found->point, *value);
     if (found && found->kind == PNT_DI)
       message.orders.control(found->port, found->point, *value == 1);
@@ -269,6 +290,12 @@ bool IsOwnDocument(const Inbound& message) { return Contains(message.topic, "Mon
 
 void ZvqTopics(Port& port, const Device& device) {
   if (!device.opts.topic.empty()) AddTopic(port, device.opts.topic + "/#");
+}
+
+// The names of all points of the gateway will do.
+std::vector<std::string> ZvqObeyed(const Port& port, const Device& device) {
+  if (std::ranges::none_of(PointsOf(port, device), TakesCommands)) return {};
+  return {"any point on " + device.opts.topic + "/WriteData"};
 }
 
 void ZvqTick(Port& port, Device& device, double now) {
