@@ -20,6 +20,7 @@ from xmlda import AI, DI, PI, SOAP12, envelope, parse
 
 CLIENT = "0,0,1,plant,http://127.0.0.1:8080/da"
 NO_CLIENT = {CLIENT: "0,0,0,plant,"}
+HALF_A_REQUEST = b"POST /da HTTP/1.1\r\nHost: 127.0.0.1:8080\r\nContent-Length: 20000\r\n\r\n" + b" " * 10000  # keeps others out for 10 s
 
 
 def post(data, path="/da", ends=False):
@@ -255,7 +256,7 @@ class Server(Site):
         """Their callers wait for two seconds, and another one's slow request keeps them out."""
         accepted = self.gateway.console.count("slave socket")
         with socket.create_connection((LOCAL, 8080)) as slow:
-            slow.sendall(b"POST /da HTTP/1.1\r\nHost: 127.0.0.1:8080\r\nContent-Length: 20000\r\n\r\n" + b" " * 10000)
+            slow.sendall(HALF_A_REQUEST)
             self.gateway.wait_console("slave socket", accepted + 1)
             lines = [http.client.HTTPConnection(LOCAL, 8080, timeout=2) for _ in bodies]
             for line, body in zip(lines, bodies):
@@ -325,6 +326,25 @@ class Server(Site):
                 line.sock.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
             line.close()
             self.assertEqual(shown(refresh(handle, more='WaitTime="90000"')), ["5.000"], ends)
+
+    def test_what_a_proxy_has_taken_for_its_client_is_told_again(self):
+        self.start(NO_CLIENT)
+        client, other = subscribe(AI, ping=1), subscribe(AI)
+        refresh(client, other)
+        self.unit.holding[51] = 6
+        self.tool.expect(40, analog=[230, 6, -3, 7])
+        refresh(client)  # the proxy has all of it, and nobody to pass it on to
+        self.assertEqual(shown(refresh(other)), ["6.000"])
+        self.assertEqual(shown(refresh(other, more='WaitTime="2000"')), [])
+        self.assertEqual(shown(refresh(client)), ["6.000"])
+
+    def test_who_waits_for_his_turn_has_not_paused(self):
+        self.start(NO_CLIENT)
+        handle = subscribe(AI, ping=5000)
+        self.assertEqual(shown(refresh(handle)), ["5.000"])
+        with socket.create_connection((LOCAL, 8080)) as slow:
+            slow.sendall(HALF_A_REQUEST)
+            self.assertEqual(shown(refresh(handle)), [])
 
     def test_the_stop_waits_for_no_client(self):
         self.start(NO_CLIENT)

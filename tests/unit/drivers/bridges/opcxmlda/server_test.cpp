@@ -149,14 +149,42 @@ TEST(XmlDaServer, APlaceIsKeptForTenMinutesAtMost) {
   EXPECT_NE(server.subscribe(5000), "");
 }
 
+// A proxy has taken the answer, and its client never got it.
+TEST(XmlDaServer, WhoComesBackLateHearsAllItemsOnce) {
+  constexpr struct {
+    int pingRate;
+    double silence;
+    const char* told;
+  } kCases[] = {
+      {5000, 5.9, ""},  // its timer starts when it has our answer
+      {5000, 6.1, "true true "},
+      {3'600'000, 1200, ""},
+      {3'600'000, 3700, "true true "},
+      {0, 590, ""},
+      {0, 610, "true true "},
+  };
+  for (const auto& [pingRate, silence, told] : kCases) {
+    Server server;
+    const char contact[] = "DiData.prov0001_001d0001";
+    const std::vector both{server.subscribe(pingRate, contact),
+                           server.subscribe(pingRate, contact)};
+    server.setDigital(0, 0);
+    EXPECT_EQ(server.changes(0, both), "false false ");
+    server.setDigital(0, 1);
+    EXPECT_EQ(server.changes(0, both), "true true ");
+    EXPECT_EQ(server.changes(silence, both), told) << pingRate << ", " << silence;
+    EXPECT_EQ(server.changes(0, both), "");
+  }
+}
+
 TEST(XmlDaServer, WhoHasNotHeardAnAnswerHearsAllItemsOnce) {
   Server server;
   DeafPeer peer;
   const char contact[] = "DiData.prov0001_001d0001";
-  const std::vector both{server.subscribe(1000, contact), server.subscribe(1000, contact)};
+  const std::vector both{server.subscribe(9000, contact), server.subscribe(9000, contact)};
   server.setDigital(0, 0);
   EXPECT_EQ(server.changes(0, both), "false false ");
-  EXPECT_EQ(server.changes(7200, both), "") << "it has heard all";
+  EXPECT_EQ(server.changes(5, both), "") << "it has heard all";
   server.setDigital(0, 1);
   server.engine.context->socket = peer.deadLine();
   EXPECT_EQ(server.changes(5, both), "true true ");

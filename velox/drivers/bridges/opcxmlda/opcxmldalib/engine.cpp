@@ -63,6 +63,13 @@ constexpr int kConnectSeconds = 3, kStalledSeconds = 3;
 constexpr std::size_t kMostTraffic = 65536;
 constexpr std::size_t kBytesASecond = 1024;  // of a request on the slowest line
 
+std::optional<tcp_info> StateOf(int socket) {
+  tcp_info line{};
+  socklen_t size = sizeof line;
+  if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &line, &size) != 0) return std::nullopt;
+  return line;
+}
+
 }  // namespace
 
 Line::Line(int connection) : socket(::fcntl(connection, F_DUPFD_CLOEXEC, 0)) {}
@@ -106,17 +113,19 @@ bool Engine::callerHasGone() const {
   constexpr int kWithRequest = 1000;  // ms
   pollfd caller{context->socket, POLLRDHUP, 0};
   if (::poll(&caller, 1, 0) <= 0) return false;
-  tcp_info line{};
-  socklen_t size = sizeof line;
-  if (caller.revents != POLLRDHUP ||
-      ::getsockopt(caller.fd, IPPROTO_TCP, TCP_INFO, &line, &size) != 0)
-    return true;
-  return static_cast<int>(line.tcpi_last_data_recv - line.tcpi_last_ack_recv) > kWithRequest;
+  const auto line = StateOf(caller.fd);
+  if (caller.revents != POLLRDHUP || !line) return true;
+  return static_cast<int>(line->tcpi_last_data_recv - line->tcpi_last_ack_recv) > kWithRequest;
 }
 
 bool Engine::othersCall() const {
   pollfd callers{context->master, POLLIN, 0};  // a client has no such socket
   return ::poll(&callers, 1, 0) > 0;
+}
+
+double Engine::waited() const {
+  const auto line = StateOf(context->socket);
+  return line ? line->tcpi_last_data_recv / 1000.0 : 0;
 }
 
 void Engine::hangUp() {

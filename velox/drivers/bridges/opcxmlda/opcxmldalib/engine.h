@@ -57,6 +57,7 @@ class Engine {
 
   bool callerHasGone() const;  // nobody takes an answer any more
   bool othersCall() const;     // and wait until this one has been served
+  double waited() const;       // seconds since its request has come: for its turn
   void hangUp();               // the next message begins anew, however the last one has ended
   void clear();                // that, and releases all that was made or read
   std::shared_ptr<Line> line();

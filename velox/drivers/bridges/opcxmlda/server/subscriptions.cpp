@@ -3,7 +3,8 @@
 // A refresh of all items waits for the change flag of a forwarding point, which the first one to
 // answer clears for everybody. A refresh of the changed items can't go by that: it compares with
 // what its own subscription was told last. Who hasn't acknowledged that a second later hears all
-// items once.
+// items once. So does who comes back later than his ping rate: a proxy acknowledges what its client
+// never gets.
 #include <algorithm>
 #include <set>
 
@@ -28,6 +29,7 @@ constexpr std::size_t kAtOnce = 200;  // items that are looked at under one lock
 constexpr auto kLongestHold = 10s, kLongestWait = 100s;
 // In seconds. Ten others may each keep a client waiting for two.
 constexpr double kLate = 20;
+constexpr double kTimersLate = 1;  // a client's timer starts when it has our answer
 
 std::optional<std::string> Kept(const char* text) {
   return text != nullptr ? std::optional<std::string>(text) : std::nullopt;
@@ -89,9 +91,14 @@ class Refresh {
  public:
   Refresh(Engine& engine, Device& device, const _ns1__SubscriptionPolledRefresh& request)
       : engine_(engine), device_(device), request_(request) {
+    const double asked = TimeEx2() - engine.waited();
     const VeloxLock lock;
-    for (const std::string& handle : request.ServerSubHandles)
-      if (!handle.empty() && Find(device, handle) != nullptr) open_.insert(handle);
+    for (const std::string& handle : request.ServerSubHandles) {
+      Subscription* subscription = handle.empty() ? nullptr : Find(device, handle);
+      if (subscription == nullptr || !open_.insert(handle).second) continue;
+      if (asked > subscription->polled + subscription->pingRate + kTimersLate)
+        for (Subscribed& item : subscription->items) item.reported = false;
+    }
     ping();
   }
 
