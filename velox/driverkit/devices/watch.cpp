@@ -4,8 +4,10 @@
 #include <set>
 
 #include "base/debugtext.h"
+#include "base/log.h"
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
+#include "driverkit/setup/pairmemory.h"
 #include "point/pointimage.h"
 #include "records/state.h"
 
@@ -20,6 +22,24 @@ std::set<const StatusPoints*>& AllStatusPoints() {
   static std::set<const StatusPoints*> all;
   return all;
 }
+
+// A digital that shows a device or a broker. Whoever sets one by hand does it a few times; a device
+// whose input it is, too, turns it back with each reading.
+struct ShownDigital {
+  static constexpr int kAgainAndAgain = 20;
+  static constexpr double kLongestPause = 3600;  // seconds
+
+  int state = -1;  // as it was left
+  int turns = 0;   // by others than those that show something there
+  double turned = 0;
+
+  // True once, when that is known.
+  bool turnsAgain(int now) {
+    if (state < 0 || now == state || turns == kAgainAndAgain) return false;
+    if (Passed(TimeEx2(), std::exchange(turned, TimeEx2()), kLongestPause)) turns = 0;
+    return ++turns == kAgainAndAgain;
+  }
+};
 
 }  // namespace
 
@@ -92,14 +112,21 @@ bool StatusPoints::isKnown(int device) const {
 
 void StatusPoints::show(int device, bool online) const {
   if (!used()) return;
-  const int at = first + device;
-  if (isKnown(device) && StateOf(port, at) == ShownStatus(port, at, online ? 1 : 0)) return;
+  const int at = first + device, before = isKnown(device) ? StateOf(port, at) : -1;
+  if (before >= 0 && before == ShownStatus(port, at, online ? 1 : 0)) return;
   static thread_local DI_DEF point;
   point.DiState = 1;
   point.Status = online ? 1 : 0;
   const DAY_TIME now = LocalNow();
   point.DataValueTime = now;
-  SetPntMsgSilent(port, at, &point, PNT_DI, PNT_STATUS);
+  if (SetPntMsgSilent(port, at, &point, PNT_DI, PNT_STATUS) == 0) return;
+  ShownDigital& shown = OfPair<ShownDigital>(port, at);
+  if (before >= 0 && shown.turnsAgain(before))
+    VLOG(
+        "port %d: digital %d shows who is online (\"%d,%d\" in protocolbegin), but a device writes "
+        "it, too\n",
+        port + 1, at + 1, port + 1, first + 1);
+  shown.state = StateOf(port, at);
 }
 
 void StateReport::Send(int commid, const BYTE* states, int count) {
