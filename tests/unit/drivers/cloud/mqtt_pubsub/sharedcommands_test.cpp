@@ -41,8 +41,8 @@ std::string Site(const Cloud& first, const Cloud& second) {
                      "portbegin,40,502,10.0.0.1,3,0,0.0.0.0,0,bypass,,,,2,1,0,0,1,0,0,0,,3,0.03,0,"
                      "end\r\nmeasurebegin,1,,,,,,,,,,,,2,1,0,1,AOCTRL,1,1,0,end\r\n"
                      "pidnamebegin,Speed,Ua,Pump,end\r\nrtubegin,1,2,1,0,0,0,0,Fan,,,,end\r\n";
-  for (const Cloud* cloud : {&first, &second})
-    site += std::string("portbegin,") + (cloud == &first ? "41" : "42") +
+  for (int port = 41; const Cloud* cloud : {&first, &second})
+    site += "portbegin," + std::to_string(port++) +
             ",0,10.0.0.2,3,0,0.0.0.0,0,MQTTPUBSUB,,,,2,1,0,0,0,0,0,0,,,,1,end\r\n"
             "measurebegin,40,1,,2,40,1,0,1,end\r\npidnamebegin," +
             cloud->names + ",end\r\nrtubegin,1,2,1,0,0,0,0,Fan,,,,end\r\n" +
