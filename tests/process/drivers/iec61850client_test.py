@@ -106,6 +106,28 @@ class Client(WithIed):
             self.assertEqual([host.message()[2:] for _ in answers], answers, function)
         self.assert_well_formed()
 
+    def test_ports_whose_second_way_is_another_ports_ied(self):
+        """IEDs share their file, and what a line leaves out is the file's. Their own IEDs are off.
+        Others may have other points there, or other IEDs behind other selectors."""
+        here = {"</SubNetwork>": """</SubNetwork><SubNetwork name="B"><ConnectedAP iedName="BAY1" apName="S1">
+            <Address><P type="IP">127.0.0.2</P><P type="MMS-Port">10102</P></Address></ConnectedAP></SubNetwork>"""}
+        breaker, mode = "BAY1$CTRL$CSWI1$ST$Pos$stVal", "BAY1$CTRL$CSWI1$ST$Beh$stVal"
+
+        def bay(number, point=breaker, selector="", **pair):
+            items = {1: "bay.cid", 2: "BAY1", 6: "127.0.0.3", 17: selector, 18: ""}
+            return port(number, "IEC61850CLIENT", net=(0, "0.0.0.0", 3), di=1, controls=1, table="1,0,1",
+                        names=[point], **pair,
+                        protocol=",".join(items.get(i, "") for i in range(1, 19)) + ",end")
+
+        self.start(sandbox.site("iec61850client", here, ports=[
+            bay(42), bay(43, selector="0002"),
+            bay(44, mode, master=44, slave=45), bay(45, mode, master=44, slave=45)]))
+        self.gateway.wait_log("127.0.0.2: associated", 5)
+        self.assertTrue(self.tool.control(42, 1, ON))
+        self.assertEqual(self.coils(), [1, 0, 0, 0])
+        self.gateway.wait_log("ports 40 and 42 both have their points from 127.0.0.2")
+        self.assertEqual(self.gateway.log.count("both have their points"), 1)
+
     def test_links_are_cut_and_restored(self):
         self.start(sandbox.site("iec61850client", NO_POLLS))
         self.gateway.wait_log(" reports\n", 2)
