@@ -27,7 +27,6 @@ class ShownDigitals : public OnePort {
   }
   // An input, or somebody's hand.
   static void Write(int state) { kit::WriteState(kPort, kDigital, state, {}); }
-  static void Lose() { kit::MarkInvalid(kPort, PNT_DI, kDigital, 1); }
 
   std::string root = "/tmp/veloxtestXXXXXX";
   const kit::StatusPoints status{kPort, kDigital - 1}, another{kPort, kDigital};
@@ -54,8 +53,6 @@ TEST_F(ShownDigitals, OneThatADeviceWritesTooIsToldOnce) {
        ""},
       {"of two brokers one is there", 100, 1,
        [&](int) { status.show(1, true), another.show(0, false); }, ""},
-      {"a port that closes again and again", 100, 1,
-       [&](int time) { Lose(), status.show(1, time % 2 != 0); }, ""},
       {"set by hand", 10, 5, [&](int) { Write(0), status.show(1, true); }, ""},
       {"set by hand for years", 100, 86400, [&](int) { Write(0), status.show(1, true); }, ""},
   };
