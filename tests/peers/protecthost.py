@@ -25,8 +25,9 @@ class Host:
         content = struct.pack(">IIBBII", message, self.relay, 255, 1, function, 0) + data
         self.line.send(SYNC + struct.pack(">III", COMMAND, self.port - 1, len(content)) + content)
 
-    def message(self):
-        """Port, message number, function and data of the next message that isn't a sign of life."""
+    def message(self, skip=None):
+        """Port, message number, function and data of the next message that isn't a sign of life, nor of
+        the function `skip`."""
         end = time.monotonic() + sandbox.PATIENCE
         while True:
             assert time.monotonic() < end, "nothing but signs of life"
@@ -36,6 +37,8 @@ class Host:
             if kind == DATA:
                 message, address, _, _, function, _ = struct.unpack(">IIBBII", data[:18])
                 assert address == self.relay, address
+                if function == skip:
+                    continue
                 return number, message, function, data[18:]
 
     def close(self):

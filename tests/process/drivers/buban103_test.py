@@ -125,6 +125,8 @@ class Buban103(unittest.TestCase):
         self.start()
         host = protecthost.Host(relay=18)
         self.addCleanup(host.close)
+        self.second.trip()
+        self.assertEqual(host.message()[2], protecthost.EVENT)
         host.ask(1, message=1)  # a number that forwarding ports use, too
         messages = [host.message()[2:] for _ in range(6)]
         self.assertIn((protecthost.DONE, b""), messages)

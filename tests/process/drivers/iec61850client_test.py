@@ -14,6 +14,7 @@ import protecthost
 import sandbox
 from configtool import CANCEL, EXECUTE, OFF, ON, SELECT
 from modbusdevice import Device, Unit
+from protecthost import EVENT
 from sandbox import GATEWAY, LOCAL, PEERS, TWIN, port, wait_for
 from twin_test import wait_for_pair
 
@@ -94,16 +95,19 @@ class Client(WithIed):
         names = ["BAY1", "过流定值[BAY1$PROT$PTOC1$SG$StrVal$setMag$f]",
                  "过流延时[BAY1$PROT$PTOC1$SG$OpDlTmms$setVal]"]
         entries = (one.encode("gb2312") for one in names)
-        self.assertEqual(host.message()[2:],
+        self.assertEqual(host.message(skip=EVENT)[2:],
                          (3, b"\x0a\0\0\0\1" + b"".join(bytes([3, len(e)]) + e for e in entries)))
-        self.assertEqual(host.message()[2], 4)
+        self.assertEqual(host.message(skip=EVENT)[2], 4)
         for function, data, answers in [
                 (1, b"", [(2, b""), (3, struct.pack(">BIBfBf", 1, 1, 0, 2.5, 0, 300)), (4, b"")]),
                 (32, b"\0\0\0\0\2", [(2, b""), (33, struct.pack(">BIBf", 1, 2, 0, 300)), (4, b"")]),
                 (7, b"", [(2, b""), (8, b""), (4, b"")]),
                 (13, b"", [(2, b""), (4, b"")]), (29, b"", [(4, b"")]), (17, b"", [(4, b"")])]:
             host.ask(function, data)
-            self.assertEqual([host.message()[2:] for _ in answers], answers, function)
+            self.assertEqual([host.message(skip=EVENT)[2:] for _ in answers], answers, function)
+        self.assertTrue(self.tool.control(40, 1, ON))
+        while host.message()[2] != EVENT:
+            pass
         self.assert_well_formed()
 
     def test_ports_whose_second_way_is_another_ports_ied(self):

@@ -12,7 +12,7 @@ import protecthost
 import sandbox
 from configtool import OFF, ON, SELECT, Tool
 from net103relay import BREAKERS, FAULT, SAMPLES, TRIP_AT, TRIPS, Relay
-from protecthost import DONE, SETTINGS, TAKEN
+from protecthost import DONE, EVENT, SETTINGS, TAKEN
 from sandbox import LOCAL, PEERS, wait_for
 
 READ, WRITE_GROUP, WRITE_ONE, SWITCH, GIVE_UP = 1, 21, 22, 25, 255
@@ -81,6 +81,7 @@ class Net103(unittest.TestCase):
         self.assertEqual(self.tool.event(port), (point, 1, 789, 56, 34, 0))
 
     def set_and_switch(self, relay, host, passes, written):
+        host.wait(EVENT)  # the trip
         host.ask(READ)
         self.assertEqual(host.values(), (passes, [1.5, 20, 0.25]))
         host.ask(WRITE_GROUP, struct.pack(">I", 1) + b"".join(struct.pack(">BBf", 0, 0, v) for v in written))

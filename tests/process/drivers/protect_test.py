@@ -91,8 +91,7 @@ class Outage(unittest.TestCase):
     def test_what_an_outage_swallows_comes_behind_it_once_and_in_order(self):
         self.gateway = self.enterContext(sandbox.start(sandbox.site("net103", {
             "40,10103,127.0.0.1": f"40,10103,{self.BAY}",
-            "7000,127.0.0.1,2,0,0.0.0.0,0,LRWORKSPROTECT,,,,0,0": f"7000,{self.HOST},2,0,0.0.0.0,0,LRWORKSPROTECT,,,,0,18",
-            "measurebegin,end": "measurebegin,40,1,0,18,end"}), twin=True))
+            "7000,127.0.0.1": f"7000,{self.HOST}"}), twin=True))
         with sandbox.listen(10103, self.BAY) as bay:
             relay = self.enterContext(Relay(bay.accept()[0], 2, headed=True))
 

@@ -7,7 +7,7 @@ import unittest
 import protecthost
 import sandbox
 from configtool import CANCEL, OFF, ON, SELECT, Tool
-from protecthost import DONE, SETTINGS, TAKEN
+from protecthost import DONE, EVENT, SETTINGS, TAKEN
 from sandbox import wait_for
 from spabus import Relays
 
@@ -36,6 +36,7 @@ class SpaBus(unittest.TestCase):
 
         host = protecthost.Host(18)
         self.addCleanup(host.close)
+        self.assertEqual(host.message()[2], EVENT)
         host.ask(1)
         self.assertEqual([host.message()[2:] for _ in range(3)],
                          [(TAKEN, b""), (SETTINGS, struct.pack(">BIBfBfBf", 1, 1, 0, 1.5, 0, 30, 0, 0.25)),
