@@ -93,6 +93,9 @@ bool IsNumber(const kit::Item& item) {
   return !item.empty() && item.text.find_first_not_of(digits) == item.text.npos;
 }
 
+// Behind a number a text may stand: 7#.
+bool HasNumber(const kit::Item& item) { return item.text.find_first_of("0123456789") == 0; }
+
 // Twice: above 0 for closing, an unused item, the device's number. False when the items have moved.
 bool ReadDirections(kit::Items items, int number, A101YKUNIT& unit) {
   bool first = false;  // there is a first number
@@ -109,7 +112,7 @@ bool ReadDirections(kit::Items items, int number, A101YKUNIT& unit) {
     first = IsNumber(point);
     if (!point.empty())
       (direction.number() > 0 ? unit.m_sYkClose : unit.m_sYkOpen) = {
-          number, first ? point.number() : kNoDevicePoint};
+          number, HasNumber(point) ? point.number() : kNoDevicePoint};
   }
   return true;
 }

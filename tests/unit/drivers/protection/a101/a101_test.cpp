@@ -803,6 +803,7 @@ TEST(A101, AControlWithACommaTooManyOrTooFewOperatesNothing) {
       {",YK,2,1,close,9,,open,10", "0A"},
       {",YK,2,1,1号断路器合闸,9,,1号断路器分闸,10", "0A"},
       {",YK,1,1,,7,,10kV,8\n,1号,2,5,1,10,9,,20,10", "0A"},
+      {",YK,1,1,,7,0,,8\n,,2,,1,,9#,0,,10#", "0A"},
       {",YK,1,1,,7\n,, , ,,,,,\n\n,,2,,0,,10\n# Name, phase, component, unit, factor", "0A"}};
   for (const auto& test : cases) {
     SCOPED_TRACE(test.lines);
