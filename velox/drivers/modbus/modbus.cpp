@@ -7,6 +7,7 @@
 #include "drivers/modbus/master/receive.h"
 #include "drivers/modbus/master/schedule.h"
 #include "drivers/modbus/slave/prov.h"
+#include "drivers/modbus/slips.h"
 #include "records/drivertable.h"
 #include "records/state.h"
 
@@ -71,6 +72,7 @@ extern constinit const FUNCTION_CALL ModbusDriver = {
     .AoCtrlProcess = ModbusAoCtrlProcess,
     .WriteOperationProcess = ModbusWriteOperationProcess,
     .ReadGlobalConfig = ModbusReadGlobalConfig,
+    .ProcessGlobalConfig = LogModbusUnits,
     .DatedEvents = true,
     .PortsByPlace = modbus_apq9100commid,
 };

@@ -1,10 +1,19 @@
 #include "drivers/modbus/slips.h"
 
 #include <algorithm>
+#include <set>
+#include <span>
+#include <utility>
+#include <vector>
 
 #include "base/log.h"
 #include "driverkit/points/image.h"
+#include "driverkit/points/shares.h"
+#include "driverkit/points/source.h"
 #include "drivers/modbus/families/families.h"
+#include "drivers/modbus/modbus.h"
+#include "drivers/modbus/slave/prov.h"
+#include "point/pointimage_kinds.h"
 #include "records/state.h"
 #include "route/commands.h"
 
@@ -90,6 +99,174 @@ void LogForgottenInputs(int commid, const MODBUSPORTPARAM& port) {
         commid + 1, states.first, inputs);
 }
 
+// Those of the port's line before the ones that show who is online, on whichever port.
+int DigitalsOfDevices(int commid) {
+  return std::min<int>(SioParam[commid].m_psVelox->DiNum, kit::StatusPoints::NextOn(commid, 0));
+}
+
+void LogBehindTheLine(int commid, int digitals, int device, int first) {
+  VLOG("port %d: its line has %d digitals, those of device %d begin at %d\n", commid + 1, digitals,
+       device + 1, first + 1);
+}
+
+// A line that counts only what is used of its devices' registers ends before the last ones begin.
+// When these have a template of their own, nobody may want their digitals.
+void LogUncountedDigitals(int commid, const MODBUSPORTPARAM& port) {
+  const int line = DigitalsOfDevices(commid);
+  int devices = 0, last = -1;
+  for (int i = 0; i < std::ssize(port.devices); ++i) {
+    if (port.devices[i].di.empty()) continue;
+    if (devices++ > 0 && port.devices[i].map != port.devices[last].map) return;
+    last = i;
+  }
+  if (devices < 2 || line == 0 || line % devices != 0) return;
+  const MODBUSDEVDEF& device = port.devices[last];
+  if (const int first = device.di.at(0); first >= line && device.family->fixedStates == 0)
+    LogBehindTheLine(commid, line, last, first);
+}
+
+// rtubegin says how many of its digitals each device uses. When its units are other things, such as
+// the pump and the fan of a PLC, the next device's digitals come too early.
+void LogOtherUnits(int commid, const MODBUSPORTPARAM& port) {
+  const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
+  if (tables.rtumeasurePtr == nullptr) return;
+  const int line = DigitalsOfDevices(commid);
+  std::int64_t units = 0, all = 0, used = 0;
+  int cut = -1;
+  bool alike = true;
+  for (int i = 0; i < tables.rtu_num; ++i) units += tables.rtumeasurePtr[i].rtu_dinum;
+  for (int i = 0; i < std::ssize(port.devices); ++i) {
+    const MODBUSDEVDEF& device = port.devices[i];
+    const bool counted = device.family->fixedStates == 0 && device.map->points.empty();
+    const int digitals = counted ? device.map->groups[GROUP_DI].points : device.di.count();
+    all += digitals;
+    used += device.di.count();
+    if (device.di.count() == digitals) continue;
+    if (cut < 0) cut = i;
+    alike = alike && tables.rtumeasurePtr[i].rtu_ainum == device.ai.count();
+  }
+  // Or the units leave out what isn't used, which the line does, too.
+  if (!alike && used < line && (units == all || all == line || units == line))
+    VLOG(
+        "port %d: device %d has %d digitals, unit %d of rtubegin %d: its units must be the "
+        "devices\n",
+        commid + 1, cut + 1, port.devices[cut].map->groups[GROUP_DI].points, cut + 1,
+        port.devices[cut].di.count());
+}
+
+// The line has a place for each counter, but behind a device without PIREG some begin further on,
+// as if each register were one. On a forwarding port item 11 decides it, too.
+void LogMovedCounters(int commid, const MODBUSPORTPARAM& port, bool forwards) {
+  std::int64_t counters = 0;
+  for (const MODBUSDEVDEF& device : port.devices) counters += device.pi.count();
+  if (counters != SioParam[commid].m_psVelox->PiNum) return;
+  for (int i = 0, place = 0; i < std::ssize(port.devices); place += port.devices[i++].pi.count()) {
+    const MODBUSDEVDEF& device = port.devices[i];
+    const bool each = forwards && CountsRegisters(device);
+    const kit::RequestList& list = device.map->groups[GROUP_PI];
+    for (int index = 0; list.at(index) != nullptr; ++index) {
+      const int registers = each ? FirstInARow(list, index).firstPoint : 0;
+      const int first = (each ? device.piRequests : device.pi.at(0)) + registers;
+      const int own = place + registers / 2;
+      if (first == own) continue;
+      // At a spare one the line was made so.
+      if (!forwards || IsCollecting(kit::SourceOf(commid, PNT_PI, own).port))
+        VLOG("port %d: counters of device %d begin at %d, the line has them at %d\n", commid + 1,
+             i + 1, first + 1, own + 1);
+      return;
+    }
+  }
+}
+
+// Masters always get 16 digitals of a register, so one behind another shows the next ones.
+void LogServedRegisters(int commid, const MODBUSPORTPARAM& port) {
+  const auto several = [](const kit::Request& request) {
+    return request.function > 2 && request.count > 1;
+  };
+  std::int64_t digitals = 0;
+  int first = -1;
+  for (int i = 0; i < std::ssize(port.devices); ++i) {
+    const MODBUSDEVDEF& device = port.devices[i];
+    digitals += device.di.count();
+    if (first < 0 && device.m_iRegBitNum != 16 &&
+        std::ranges::any_of(device.map->groups[GROUP_DI].requests, several))
+      first = i;
+  }
+  if (first >= 0 && digitals == SioParam[commid].m_psVelox->DiNum)
+    VLOG("port %d: masters read 16 digitals in each register, not %d as item 6 of device %d says\n",
+         commid + 1, port.devices[first].m_iRegBitNum, first + 1);
+}
+
+// The port and the device that a forwarding point comes from. A port whose driver doesn't say whose
+// its digitals are counts as one device.
+using Origin = std::pair<int, int>;
+constexpr Origin kNobody{-1, -1};
+
+Origin OriginOf(int commid, int digital) {
+  const kit::Source source = kit::SourceOf(commid, PNT_DI, digital);
+  if (!source.exists || !IsCollecting(source.port)) return kNobody;
+  const auto shares = kit::StateSharesOf(source.port);
+  for (int device = -1; const kit::StateShare& share : shares) {
+    if (!share.more) ++device;
+    if (source.point >= share.first && source.point - share.first < share.count)
+      return {source.port, device};
+  }
+  return shares.empty() ? Origin{source.port, 0} : kNobody;
+}
+
+bool IsModbus(int commid) { return DriverOf(commid).RecvData == ModbusRecvData; }
+
+// What a Modbus master or a cloud takes for a device each.
+std::vector<kit::StateShare> UnitsOf(int commid) {
+  std::vector<kit::StateShare> units;
+  const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
+  if (IsModbus(commid)) {
+    const auto shares = kit::StateSharesOf(commid);
+    units.assign(shares.begin(), shares.end());
+  } else if (tables.rtumeasurePtr != nullptr) {
+    int first = 0;
+    for (const RTUMEASUREDEF& unit : std::span(tables.rtumeasurePtr, tables.rtu_num)) {
+      units.push_back(
+          {.first = first, .count = std::clamp(+unit.rtu_dinum, 0, tables.DiNum - first)});
+      first += units.back().count;
+    }
+  }
+  return units;
+}
+
+bool AddUp(int commid, std::span<const kit::StateShare> devices) {
+  std::int64_t digitals = 0;
+  for (const kit::StateShare& device : devices) digitals += device.count;
+  return devices.empty() || digitals == SioParam[commid].m_psVelox->DiNum;
+}
+
+// Where the digitals of the units, or of the devices, aren't those of the line, a unit begins with
+// its neighbour's, or behind all. A device that is several units, such as a PLC, is alone in them.
+void LogUnitsAmidDevices(int commid) {
+  const std::vector<kit::StateShare> units = UnitsOf(commid);
+  const int digitals = kit::ServedCount(commid, PNT_DI);
+  for (int i = 0, before = 0; i < std::ssize(units); ++i) {
+    const auto [address, first, count, more] = units[i];
+    if (count == 0) continue;
+    std::set<Origin> origins{kNobody};  // of this unit and the one before it
+    for (int point = std::exchange(before, first); point < std::min(first + count, digitals);
+         ++point)
+      origins.insert(OriginOf(commid, point));
+    if (origins.size() <= 2) continue;
+    if (first >= digitals) return LogBehindTheLine(commid, digitals, i, first);
+    const kit::Source source = kit::SourceOf(commid, PNT_DI, first);
+    const Origin origin = OriginOf(commid, first);
+    if (origin == kNobody || OriginOf(commid, first - 1) != origin ||
+        kit::SourceOf(commid, PNT_DI, first - 1).point != source.point - 1 ||
+        !(IsModbus(commid) || IsModbus(source.port)) ||
+        (AddUp(commid, units) && AddUp(source.port, kit::StateSharesOf(source.port))))
+      continue;
+    VLOG("port %d: unit %d begins amid device %d of port %d, at its digital %d\n", commid + 1,
+         i + 1, origin.second + 1, source.port + 1, source.point + 1);
+    return;
+  }
+}
+
 }  // namespace
 
 void LogModbusSlips(int commid, const MODBUSPORTPARAM& port) {
@@ -98,8 +275,18 @@ void LogModbusSlips(int commid, const MODBUSPORTPARAM& port) {
   const bool forwards = line.PortType == PORT_FORWARDING;
   if (!forwards) LogInputsOnStates(commid, port);
   if (!forwards) LogForgottenInputs(commid, port);
+  if (!forwards) LogUncountedDigitals(commid, port);
+  if (!forwards) LogOtherUnits(commid, port);
+  if (forwards) LogServedRegisters(commid, port);
+  LogMovedCounters(commid, port, forwards);
   if (line.AiNum == 0) return;
   if (!forwards) LogFactorsOfFloats(commid, port);
   LogUnknownSetPoints(commid, port, forwards);
   if (!forwards) LogMovedSetPoints(commid, port);
+}
+
+void LogModbusUnits() {
+  for (int i = 0; i < iValidPortNum; ++i)
+    if (IsForwarding(ValidPort[i]) && SioParam[ValidPort[i]].MasterPort == ValidPort[i])
+      LogUnitsAmidDevices(ValidPort[i]);
 }

@@ -5,3 +5,5 @@
 #include "drivers/modbus/device.h"
 
 void LogModbusSlips(int commid, const MODBUSPORTPARAM& port);
+// The same of what masters and clouds take for a device, once all ports are read.
+void LogModbusUnits();

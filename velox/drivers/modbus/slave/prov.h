@@ -86,6 +86,13 @@ int ProvPointPort(int commid);
 // What a forwarding point of that port shows now; off where it has none.
 bool ProvStateOf(const SIO_PARAM_VELOX_DEF& port, int point);
 
+// Whether the counters of a later block or device begin behind as many points as there are
+// registers before them.
+bool CountsRegisters(const MODBUSDEVDEF& device);
+// A master may read on from one of the template's requests into the next when that follows without
+// a gap. The points are those that it finds from the first one on, wherever it begins.
+const kit::Request& FirstInARow(const kit::RequestList& list, int index);
+
 // Function codes 1 to 4, and 7: whether events wait.
 void ProvModbusRead(const PROVREQUEST& request);
 void ProvModbusDevStatus(const PROVREQUEST& request);

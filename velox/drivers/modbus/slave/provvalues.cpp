@@ -99,12 +99,6 @@ struct SERVED {
   }
 };
 
-// Whether the counters of a later block or device begin behind as many points as there are
-// registers before them.
-bool CountsRegisters(const MODBUSDEVDEF& device) {
-  return device.map->counters.empty() && device.bProvPiByteCount != 1;
-}
-
 SERVED ServedOf(const PROVREQUEST& request, MODBUSGROUP group, kit::Unread& unread) {
   const MODBUSDEVDEF& device = request.target();
   const SIO_PARAM_VELOX_DEF& port = *SioParam[ProvPointPort(request.commid)].m_psVelox;
@@ -154,16 +148,6 @@ int Holding(const kit::RequestList& list, WORD address) {
   for (int i = 0; const kit::Request* request = list.at(i); ++i)
     if (address >= request->address && address - request->address < request->count) return i;
   return -1;
-}
-
-// A master may read on from one of the template's requests into the next when that follows without
-// a gap. The points are those that it finds from the first one on, wherever it begins.
-const kit::Request& FirstInARow(const kit::RequestList& list, int index) {
-  const auto follows = [&](const kit::Request& last) {
-    return last.address + last.count == list.at(index)->address;
-  };
-  while (index > 0 && follows(*list.at(index - 1))) --index;
-  return *list.at(index);
 }
 
 bool IsCovered(const kit::RequestList& list, int index, int end) {
@@ -257,6 +241,18 @@ int FindAndRead(const PROVREQUEST& request, ByteWriter& data) {
 }
 
 }  // namespace
+
+bool CountsRegisters(const MODBUSDEVDEF& device) {
+  return device.map->counters.empty() && device.bProvPiByteCount != 1;
+}
+
+const kit::Request& FirstInARow(const kit::RequestList& list, int index) {
+  const auto follows = [&](const kit::Request& last) {
+    return last.address + last.count == list.at(index)->address;
+  };
+  while (index > 0 && follows(*list.at(index - 1))) --index;
+  return *list.at(index);
+}
 
 int ProvPointPort(int commid) {
   const int master = SioParam[commid].MasterPort;

@@ -1,0 +1,213 @@
+// What the log says when the digitals and counters of a port don't add up, so that masters read the
+// next device's. It must be silent at the sites beside them, which work.
+#include "base/text/format.h"
+#include "support/runninglog.h"
+#include "unit/drivers/modbus/line.h"
+
+namespace {
+
+// Devices 1, 2, ... with these templates, and their items 6 and 11.
+std::string Devices(const std::vector<std::string>& files, const char* bits = "",
+                    const char* counters = "") {
+  std::string text = Format("0,0,adp,1,0,3,30,0,0,%d", static_cast<int>(files.size()));
+  for (int i = 0; i < std::ssize(files); ++i)
+    text += Format(",%d,,,1,,%s,,,,,%s,,,,,,,,,,%s", i + 1, bits, counters, files[i].c_str());
+  return text + ",end";
+}
+
+BenchPort Line(const std::string& settings, int analogs, int digitals, int counters = 0) {
+  return {.protocol = "MODBUS",
+          .settings = settings,
+          .analogs = analogs,
+          .digitals = digitals,
+          .counters = counters,
+          .controls = 0,
+          .setpoints = 0};
+}
+
+BenchPort Served(const std::string& settings, int digitals, int counters = 0,
+                 const std::string& points = "") {
+  BenchPort port = Line(settings, 0, digitals, counters);
+  port.forwarding = true;
+  port.points = points;
+  return port;
+}
+
+// A PLC with a pump and a fan, and a meter.
+TEST(ModbusSlips, UnitsThatArentTheDevicesTakeTheNextOnesDigitals) {
+  const PortBench::Files files = {{"inf/plc.inf", "1,YCCMD,3,0,5\r\n1,YAOXINCMD,1,0,5"},
+                                  {"inf/meter.inf", "1,YCCMD,3,0,2\r\n1,YAOXINCMD,3,100,1"}};
+  const std::string pump = ",4,2,0,0,0,0", fan = ",1,3,0,0,0,0", plc = ",5,5,0,0,0,0";
+  const struct {
+    std::string units;
+    int digitals;
+    bool told;
+  } cases[] = {
+      {"3" + pump + fan + ",2,16,0,0,0,0", 21, true},
+      {"2" + pump + fan, 21, true},
+      {"2" + plc + ",2,16,0,0,0,0", 21, false},
+      // What isn't used of the registers is left out.
+      {"2,5,3,0,0,0,0,2,4,0,0,0,0", 7, false},
+      {"3,5,3,0,0,0,0,2,4,0,0,0,0,0,2,0,0,0,0", 9, false},  // others' states stand behind them
+  };
+  for (const auto& test : cases) {
+    BenchPort line = Line(Devices({"plc", "meter"}), 7, test.digitals);
+    line.points = "1,,,,,,,0,,,,,7,end\r\nrtubegin," + test.units;
+    const PortBench bench({line}, files);
+    EXPECT_EQ(Logged("of rtubegin"),
+              test.told
+                  ? "port 1: device 1 has 5 digitals, unit 1 of rtubegin 2: its units must be "
+                    "the devices\n"
+                  : "")
+        << test.units;
+  }
+}
+
+// Feeders whose inputs stand in a register.
+TEST(ModbusSlips, ALineThatCountsOnlyUsedInputsEndsTooEarly) {
+  const std::string feeder = "1,YAOXINCMD,3,0,1";
+  const struct {
+    std::vector<std::string> files;
+    const char* bits;
+    int digitals, device, first;
+  } cases[] = {
+      {{"feeder", "feeder", "feeder"}, "", 30, 3, 33},
+      {{"feeder", "feeder"}, "", 16, 2, 17},
+      {{"feeder", "feeder", "feeder"}, "10", 30, 0, 0},
+      {{"feeder", "feeder", "feeder"}, "", 42, 0, 0},  // the last one has fewer
+      {{"feeder", "feeder", "feeder"}, "", 50, 0, 0},
+      {{"feeder", "feeder"}, "", 0, 0, 0},
+      {{"feeder", "meter"}, "", 16, 0, 0},  // whose inputs nobody wants
+      {{"feeder", "feeder", "feeder"}, "", 4, 0, 0},
+  };
+  for (const auto& test : cases) {
+    const PortBench bench({Line(Devices(test.files, test.bits), 0, test.digitals)},
+                          {{"inf/feeder.inf", feeder}, {"inf/meter.inf", feeder}});
+    EXPECT_EQ(Logged("those of device"),
+              test.device > 0 ? Format("port 1: its line has %d digitals, those of device %d begin "
+                                       "at %d\n",
+                                       test.digitals, test.device, test.first)
+                              : "")
+        << test.digitals;
+  }
+}
+
+// Two feeders with four inputs each, which a master reads as units or as one.
+TEST(ModbusSlips, AMastersUnitThatBeginsWithItsNeighboursDigital) {
+  const auto coils = [](int count) { return Format("1,YAOXINCMD,1,0,%d", count); };
+  const std::string feeder = coils(4), wide = "1,YAOXINCMD,3,0,1";
+  const struct {
+    std::string device;
+    int digitals;
+    std::vector<std::string> units;
+    std::string told;
+  } cases[] = {
+      {feeder, 8, {coils(4), coils(4)}, ""},
+      {feeder, 8, {coils(3), coils(4)}, "unit 2 begins amid device 1 of port 1, at its digital 4"},
+      {feeder, 8, {wide, wide}, "its line has 8 digitals, those of device 2 begin at 17"},
+      {feeder, 8, {coils(4), coils(3)}, ""},
+      {feeder, 8, {coils(7)}, ""},
+      {feeder, 8, {coils(2), coils(2), coils(4)}, ""},  // the first one is two things
+      {feeder, 8, {coils(2), coils(6)}, ""},
+      // Ten inputs each in a register: the second one's begin at 17.
+      {wide,
+       20,
+       {coils(10), coils(10)},
+       "unit 2 begins amid device 1 of port 1, at its digital 11"},
+      {wide, 26, {coils(16), coils(10)}, ""},
+  };
+  for (const auto& test : cases) {
+    PortBench::Files files = {{"inf/feeder.inf", test.device}};
+    std::vector<std::string> units;
+    for (const std::string& unit : test.units) {
+      units.push_back("unit" + std::to_string(units.size()));
+      files["inf/" + units.back() + ".inf"] = unit;
+    }
+    const PortBench bench({Line(Devices({"feeder", "feeder"}), 0, test.digitals),
+                           Served(Devices(units), test.digitals)},
+                          files);
+    EXPECT_EQ(Logged("begins amid") + Logged("those of device"),
+              test.told.empty() ? "" : "port 2: " + test.told + "\n")
+        << test.digitals << test.units.front() << test.units.size();
+  }
+}
+
+// Each has two inputs, and behind them the line has two digitals that show who is online.
+TEST(ModbusSlips, ACloudsUnitThatBeginsWithItsNeighboursDigital) {
+  const char* const cut = "port 2: unit 2 begins amid device 2 of port 1, at its digital 4\n";
+  for (const auto& [points, told] :
+       {std::pair{"1,1,0,6", cut}, std::pair{"1,1,0,2,1,5,0,1,1,3,0,2,1,6,0,1", ""}}) {
+    BenchPort cloud{.protocol = "bypass", .forwarding = true, .analogs = 0, .digitals = 6};
+    cloud.controls = cloud.setpoints = cloud.counters = 0;
+    cloud.points = std::string(points) + ",end\r\nrtubegin,2,0,3,0,0,0,0,0,3,0,0,0,0,a,,,,b,,,";
+    const PortBench bench({Line(Devices({"feeder", "feeder"}), 0, 6), cloud},
+                          {{"inf/feeder.inf", "1,YAOXINCMD,1,0,2"}});
+    EXPECT_EQ(Logged("begins amid"), told) << points;
+  }
+}
+
+TEST(ModbusSlips, AMastersRegisterHas16DigitalsWhateverItem6Says) {
+  const struct {
+    const char* map;
+    const char* bits;
+    int digitals;
+    bool told;
+  } cases[] = {{"1,YAOXINCMD,3,0,2", "10", 20, true},
+               {"1,YAOXINCMD,3,0,2", "", 20, false},
+               {"1,YAOXINCMD,3,0,1", "10", 10, false},
+               {"1,YAOXINCMD,3,0,2", "10", 32, false}};
+  for (const auto& test : cases) {
+    const PortBench bench(
+        {Line(Devices({"feeder"}), 0, 32), Served(Devices({"map"}, test.bits), test.digitals)},
+        {{"inf/feeder.inf", "1,YAOXINCMD,1,0,32"}, {"inf/map.inf", test.map}});
+    EXPECT_EQ(Logged("masters read 16"),
+              test.told ? "port 2: masters read 16 digitals in each register, not 10 as item 6 of "
+                          "device 1 says\n"
+                        : "")
+        << test.map << test.digitals;
+  }
+}
+
+// Meters with two counters each.
+TEST(ModbusSlips, CountersThatBeginElsewhere) {
+  const std::string plain = "1,YMCMD,3,0,4", typed = plain + "\r\n2,PIREG,2,2";
+  const std::string gap = "1,YMCMD,3,0,4,3,100,4";
+  const auto told = [](int port, int device, int first, int place) {
+    return Format("port %d: counters of device %d begin at %d, the line has them at %d\n", port,
+                  device, first, place);
+  };
+  const struct {
+    std::vector<std::string> meters, units;
+    const char* item11;
+    std::string points, told;  // of the master
+  } cases[] = {
+      {{plain, plain, plain}, {plain, plain, plain}, "", "1,1,,6", told(2, 2, 5, 3)},
+      {{plain, plain, plain}, {plain, plain, plain}, "1", "1,1,,6", ""},
+      {{plain, plain, plain}, {typed, typed, typed}, "", "1,1,,6", ""},
+      {{plain, plain, plain}, {gap, plain}, "", "1,1,,6", told(2, 1, 5, 3)},
+      {{plain, plain, plain}, {plain}, "", "1,1,,6", ""},
+      // Spare ones stand where the registers are counted.
+      {{plain, plain, plain}, {plain, plain, plain}, "", "1,1,,2,2,1,,2,1,3,,2", ""},
+      {{plain, typed}, {plain}, "", "1,1,,4", told(1, 2, 5, 3)},
+      {{typed, plain}, {plain}, "", "1,1,,4", ""},
+  };
+  for (const auto& test : cases) {
+    PortBench::Files files;
+    const auto names = [&](const char* kind, const std::vector<std::string>& templates) {
+      std::vector<std::string> all;
+      for (const std::string& each : templates) {
+        all.push_back(kind + std::to_string(all.size()));
+        files["inf/" + all.back() + ".inf"] = each;
+      }
+      return all;
+    };
+    const int counters = 2 * static_cast<int>(test.meters.size());
+    const std::string meters = Devices(names("meter", test.meters));
+    const std::string units = Devices(names("unit", test.units), "", test.item11);
+    const PortBench bench({Line(meters, 0, 0, counters), Served(units, 0, counters, test.points)},
+                          files);
+    EXPECT_EQ(Logged("counters of device"), test.told) << test.points << test.item11;
+  }
+}
+
+}  // namespace
