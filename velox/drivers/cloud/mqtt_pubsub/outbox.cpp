@@ -95,29 +95,46 @@ void Outbox::blame(const Port& port, Letter& letter, Bar bar, double now) {
          port.commid + 1, letter.topic->first.c_str(), kLongestRest / 60);
 }
 
+void Outbox::Letter::leaveAgain() {
+  if (is(MqttDelivery::kDelivered)) {
+    *fate = MqttDelivery::kDelivered;
+    tries = 1;
+  }
+  receipt.reset();
+  hasArrived = false;
+  if (!hasEndedOne) failed = 0;  // before new ones
+}
+
 // The topic takes documents again, and perhaps the newest first: what has left behind a missing one
 // follows it once more. Copies bring no copies, unless the trouble comes back for as long.
 void Outbox::catchUp(const Topic& topic) {
   bool isBehind = false;
   for (Letter& letter : letters_) {
-    if (&letter.topic->second != &topic) continue;
-    if (letter.is(MqttDelivery::kDelivered)) {
-      if (!isBehind) continue;
-      *letter.fate = MqttDelivery::kDelivered;
-      letter.tries = 1;
-    }
-    isBehind = true;
-    letter.receipt.reset();
-    if (!letter.hasEndedOne) letter.failed = 0;  // before new ones
+    if (&letter.topic->second != &topic || letter.hasArrived) continue;
+    isBehind = isBehind || !letter.is(MqttDelivery::kDelivered);
+    if (isBehind) letter.leaveAgain();
+  }
+}
+
+// The line had ended, and not for this one: those that were let go before it follow it once more.
+void Outbox::followUp(const Letter& late) {
+  bool isBehind = false;
+  for (Letter& letter : letters_) {
+    if (isBehind && letter.topic == late.topic && letter.receipt && letter.left < late.left)
+      letter.leaveAgain();
+    isBehind = isBehind || &letter == &late;
   }
 }
 
 void Outbox::noteConfirmed(double now) {
   for (Letter& letter : letters_) {
-    const bool isConfirmed = letter.is(MqttDelivery::kDelivered);
+    const bool isConfirmed = letter.is(MqttDelivery::kDelivered) && !letter.hasArrived;
     if (isConfirmed) {
       Topic& topic = letter.topic->second;
+      *letter.fate = MqttDelivery::kDelivered;
+      if (letter.hasEndedOne) followUp(letter);
       if (topic.last - topic.since >= kMoment) catchUp(topic);
+      letter.hasArrived = letter.receipt != nullptr;  // else it leaves again itself
       topic = {.confirmed = confirmed_ = now};
     }
     const double suspicion = std::min(kAtOnce * (1 + letter.losses), kLongestOnItsWay);
@@ -152,23 +169,29 @@ void Outbox::noteFailed(const Port& port, double now) {
   }
 }
 
-// The oldest make room, but not what is under way.
+// The oldest make room, but not what is under way. What has arrived stays while one that has ended
+// a connection may follow on its topic.
 void Outbox::giveUp(const Port& port) {
-  std::size_t letters = 0, bytes = 0;
+  struct {
+    std::size_t letters = 0, bytes = 0;
+  } held[2];
   for (auto letter = letters_.rbegin(); letter != letters_.rend(); ++letter) {
-    if (!letter->receipt && (letters >= kMostLetters || bytes >= kMostBytes))
+    auto& [letters, bytes] = held[letter->hasArrived];
+    if ((!letter->receipt || letter->hasArrived) &&
+        (letters >= kMostLetters || bytes >= kMostBytes))
       letter->tries = kNoRoom;
     ++letters;
     bytes += letter->document.size();
+    if (letter->hasEndedOne && !letter->hasArrived && letter->tries < kMostTries)
+      letter->topic->second.hasLateOne = true;
   }
   std::erase_if(letters_, [&](const Letter& letter) {
-    const bool isDelivered = letter.is(MqttDelivery::kDelivered);
-    if (!isDelivered && letter.tries < kMostTries) return false;
-    if (letter.tries == kMostTries && !isDelivered)
+    if (letter.tries < kMostTries && (!letter.hasArrived || letter.topic->second.hasLateOne))
+      return false;
+    if (letter.tries == kMostTries && !letter.hasArrived)
       VLOG("port %d: the broker refuses a document of %zu bytes on %s, which is given up\n",
            port.commid + 1, letter.document.size(), letter.topic->first.c_str());
-    if (*letter.fate == MqttDelivery::kPending)
-      *letter.fate = isDelivered ? MqttDelivery::kDelivered : MqttDelivery::kFailed;
+    if (*letter.fate == MqttDelivery::kPending) *letter.fate = MqttDelivery::kFailed;
     return true;
   });
 }
@@ -178,7 +201,7 @@ void Outbox::look(double now) {
   for (auto& [name, topic] : topics_) {
     if (!topic.isUsed && kit::Passed(now, topic.last, kLongestRest))
       topic = {.confirmed = topic.confirmed};
-    topic.isUsed = topic.isUnderWay = false;
+    topic.isUsed = topic.isUnderWay = topic.hasLateOne = false;
     topic.next = nullptr;
   }
   suspects_ = underWay_ = bytes_ = 0;
@@ -213,7 +236,7 @@ void Outbox::repeat(const Port& port, double now) {
   const bool isNewConnection = !kit::Passed(now, offline_, kAtOnce);
   for (Letter& letter : letters_) {
     if (isTrying_) return;
-    const bool letsOthersGo = (letter.hasEndedOne && isNewConnection) ||
+    const bool letsOthersGo = (letter.hasEndedOne && isNewConnection && letter.tries > 1) ||
                               (letter.failed != 0 && underWay_ >= kMostPlaces / 2);
     if (letsOthersGo || !isDue(letter, now)) continue;
     isTrying_ = letter.leavesAlone();

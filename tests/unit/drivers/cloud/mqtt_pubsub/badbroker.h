@@ -73,6 +73,7 @@ inline constexpr Day kDays[] = {
     {"a few end it 8 s later", Day::kEnds, Day::kFew, 0, 0, 8},
     {"one is too large, then silence", Day::kEnds, Day::kOnce},
     {"one is refused, then silence", Day::kRefuses, Day::kOnce},
+    {"the line drops a few times", Day::kEnds, Day::kAll, 1, 10},
 };
 constexpr int kTopics = 4, kDevices = 4;
 

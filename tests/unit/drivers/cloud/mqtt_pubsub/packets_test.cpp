@@ -150,6 +150,46 @@ TEST(Packets, ThatALineLosesLeaveAgainInOrder) {
   }
 }
 
+// A door opens, the line drops again and again with that on its way, and the door closes.
+TEST(Packets, OnALineThatKeepsDroppingEndWithTheNewest) {
+  const struct {
+    int doors, drops;
+    std::chrono::milliseconds away;
+    bool inOrder;  // else the newest follows once more
+  } cases[] = {{1, 1, 1100ms, true}, {1, 2, 1100ms, true},  {1, 2, 10s, true},
+               {2, 2, 1100ms, true}, {1, 2, 300ms, false},  {1, 3, 1100ms, false},
+               {1, 5, 300ms, false}, {1, 5, 1100ms, false}, {2, 3, 300ms, false},
+               {2, 5, 1100ms, false}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(testing::Message() << one.doors << " doors, " << one.drops << " drops of "
+                                    << one.away.count() << " ms");
+    Site site;
+    const auto move = [&](const char* state) {
+      for (int door = 0; door < one.doors; ++door)
+        site.put(8, "[{\"" + std::to_string(door) + "\":\"" + state + "\"}]");
+    };
+    site.confirming = false;
+    move("open");
+    for (int drop = 0; drop < one.drops; ++drop) {
+      for (int tick = 0; tick < 1000 && site.published().empty(); ++tick) site.tick();
+      site.online = false;
+      site.loseUnconfirmed();
+      site.run(one.away);
+      site.online = true;
+    }
+    site.confirming = true;
+    move("closed");
+    site.run(60s);
+    const std::string sent = site.published();
+    for (int door = 0; door < one.doors; ++door) {
+      const std::string name = "\"" + std::to_string(door) + "\":\"";
+      EXPECT_THAT(sent, testing::HasSubstr(name + "open"));
+      EXPECT_EQ(sent.substr(sent.rfind(name) + name.size(), 6), "closed");
+    }
+    EXPECT_TRUE(!one.inOrder || sent.rfind("open") < sent.find("closed")) << sent;
+  }
+}
+
 // A broker may refuse a document for good, while it takes others on its topic.
 TEST(Packets, ThatTheBrokerRefusesAreGivenUpInTheEnd) {
   std::filesystem::remove(FilePath(paths::kRunningLog));
