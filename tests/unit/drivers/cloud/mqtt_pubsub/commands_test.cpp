@@ -175,11 +175,12 @@ TEST(CloudCommands, TheLogTellsWhichMoveAnotherDevicesPoint) {
            meter + R"("tagname":"Pump","value":1}})";
   };
   const std::string speed = R"({"name":"Speed","value":5})", both = "2,1,1,0,0,0,0,1,1,0,0,0,0,",
-                    second = "2,0,0,0,0,0,0,2,2,0,0,0,0,",
+                    second = "2,0,0,0,0,0,0,2,2,0,0,0,0,", own = "2,2,2,1,0,0,0,2,1,1,0,0,0,",
                     pump = "command for \"Pump\" goes to digital 2";
   const struct {
     const std::vector<std::string>& devices;
     std::string units, topic, payload, reached, told;
+    std::string secondUnit = "Feeder";  // as the first one
   } cases[] = {
       {jvd, both, "plc1/set", speed, "set 2 = 5", "command for \"Speed\" goes to analog 2"},
       {jvd, both, "plc2/set", speed, "set 2 = 5", ""},
@@ -187,22 +188,25 @@ TEST(CloudCommands, TheLogTellsWhichMoveAnotherDevicesPoint) {
       {orvel, both, "ads/command/control/7", close(""), "close 2", pump},
       {orvel, both, "ads/command/control/8", close(R"("meterid":"M1",)"), "close 2", pump},
       {orvel, both, "ads/command/control/7", close(R"("meterid":"M2",)"), "close 2", ""},
-      {zvq, "2,2,2,1,0,0,0,2,1,1,0,0,0,", "Topic/w/m/2/system/WriteData",
-       Data(R"({"name":"Feeder_22","value":1})"), "close 2",
-       "command for \"Feeder_22\" goes to digital 2"},
+      {zvq, own, "Topic/w/m/2/system/WriteData", Data(R"({"name":"Feeder_22","value":1})"),
+       "close 2", "command for \"Feeder_22\" goes to digital 2"},
       // Of a unit that it shows, and of any when it shows none.
       {zvq, both, "Topic/w/m/1/system/WriteData", Data(R"({"name":"Feeder_22","value":1})"),
        "close 2", ""},
       {zvq, second, "Topic/w/m/1/system/WriteData", Data(R"({"name":"Feeder_22","value":1})"),
        "close 2", ""},
+      // A unit that has another name is the one that the cloud means, shown or not.
+      {zvq, own, "Topic/w/m/2/system/WriteData", Data(R"({"name":"Feeder_22","value":1})"),
+       "close 2", "", "Pump"},
   };
-  for (const auto& [devices, units, topic, payload, reached, told] : cases) {
+  for (const auto& [devices, units, topic, payload, reached, told, secondUnit] : cases) {
     SCOPED_TRACE(topic + " " + payload);
     CloudBench bench{
         {.devices = devices,
          .files = {{"inf/m1.inf", "1,ORVEL,M1,5\r\n"}, {"inf/m2.inf", "1,ORVEL,M2,5\r\n"}},
          .units = units + "101,,,,102,,,",
          .names = "Ua,Speed,,,Breaker,Pump,,,"}};
+    secondUnit.copy(SioParam[CloudBench::kField].m_psVelox->rtumeasurePtr[1].rtu_name, 7);
     for (int i = 0; i < 2; ++i) {
       bench.deliver(topic, payload);
       EXPECT_EQ(bench.commands(), reached);

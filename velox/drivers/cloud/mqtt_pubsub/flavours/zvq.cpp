@@ -142,8 +142,14 @@ struct Documents {
   Names points;
   std::set<const char*> units;  // that have points there
 
-  bool areOfOthersThan(const NamedPoint& point) const {
-    return !units.empty() && !units.contains(UnitAt(point.port, point.point, point.kind));
+  // Whether the point's unit isn't among them, but has the name of one. A unit with a name of its
+  // own is the one that the cloud means.
+  bool showNamesakeOf(const NamedPoint& point) const {
+    const char* unit = UnitAt(point.port, point.point, point.kind);
+    return unit != nullptr && !units.contains(unit) &&
+           std::ranges::any_of(units, [unit](const char* shown) {
+             return shown != nullptr && std::string_view(shown) == unit;
+           });
   }
 };
 
@@ -227,7 +233,7 @@ void WriteData(Port& port, Device&, const Inbound& message) {
     const bool known = documents.points.has(shown);
     const auto found = known ? documents.points.find(shown) : others.find(*name);
     if (!found) message.orders.refuse(shown, "not one point has that name");
-    if (found && !known && documents.areOfOthersThan(*found))
+    if (found && !known && documents.showNamesakeOf(*found))
       message.orders.logStray(shown, found->kind, found->port, found->point);
     if (found && found->kind == PNT_AI) message.orders.setPoint(found->port, found->point, *value);
     if (found && found->kind == PNT_DI)
