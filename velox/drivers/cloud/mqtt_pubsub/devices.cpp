@@ -110,14 +110,12 @@ void LogSilentOnes(const Port& port) {
   }
 }
 
-// The other ports at its broker. The lines of a pair are one port.
+// The other ports at its broker, that of its pair among them: each has a client of its own.
 std::vector<const Port*> OthersAtBroker(const Port& port) {
   std::vector<const Port*> others;
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
-    if (SioParam[commid].MasterPort == SioParam[port.commid].MasterPort ||
-        TextOf(SioParam[commid].ProtocolName) != kProtocol)
-      continue;
+    if (commid == port.commid || TextOf(SioParam[commid].ProtocolName) != kProtocol) continue;
     const Port* other = PortOf(commid);
     if (other != nullptr && MqttAddress(other->opts) == MqttAddress(port.opts))
       others.push_back(other);

@@ -77,6 +77,10 @@ TEST(SharedCommands, TheLogNamesWhoObeysTogether) {
     EXPECT_EQ(Said(Site({device}, {device})),
               "ports 41 and 42 both obey commands for " + std::string(what) + "\n");
   kit::downlinkPorts.clear();
+  // Each port of a pair has a client, and obeys.
+  const Cloud jvd{"snap7_jvd,2,up,,set"};
+  EXPECT_EQ(Said(Changed(Site(jvd, jvd), "MQTTPUBSUB,,", "MQTTPUBSUB,41,42")),
+            "ports 41 and 42 both obey commands for Speed on set (1 such)\n");
 }
 
 TEST(SharedCommands, ListeningTogetherIsNoFault) {
@@ -96,7 +100,6 @@ TEST(SharedCommands, ListeningTogetherIsNoFault) {
   };
   for (const auto& [first, second] : cases)
     EXPECT_EQ(Said(Site(first, second)), "") << first.device << " " << second.device;
-  EXPECT_EQ(Said(Changed(Site(jvd, jvd), "MQTTPUBSUB,,", "MQTTPUBSUB,41,42")), "");
   // Nothing can be moved.
   const std::string readings = Changed(Site(zvq, zvq), "1,0,1,AOCTRL,1,1,0", "");
   EXPECT_EQ(Said(Changed(readings, "2,1,0,0,1,0", "2,1,0,0,0,0")), "");
