@@ -96,6 +96,9 @@ TEST(SharedCommands, ListeningTogetherIsNoFault) {
       {jvd, {.device = jvd.device, .names = "Speed 2,Ua,Pump 2"}},
       {jvd, {.device = jvd.device, .broker = "10.0.0.8"}},
       {aqara, {.device = aqara.device, .gateway = "hub-2"}},
+      // Nobody can name the spare digital.
+      {{.device = aqara.device, .names = "Speed,Ua,"},
+       {.device = aqara.device, .names = "Flow,Ua,"}},
       {aqara, jvd},
   };
   for (const auto& [first, second] : cases)

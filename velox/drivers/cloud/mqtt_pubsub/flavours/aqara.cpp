@@ -148,7 +148,7 @@ std::vector<std::string> AqaraObeyed(const Port& port, const Device& device) {
   std::vector<std::string> commands;
   for (const Device& unit : UnitsOf(port))
     for (const Point& point : PointsOf(port, unit))
-      if (TakesCommands(point))
+      if (!point.name.empty() && TakesCommands(point))
         commands.push_back(Printed("%s of %s, %s, on %s", std::string(point.name).c_str(),
                                    UnitName(*UnitOf(port, unit)).c_str(), port.m_szWgSn.c_str(),
                                    device.devId.c_str()));
