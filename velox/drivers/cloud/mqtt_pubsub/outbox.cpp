@@ -233,11 +233,13 @@ bool Outbox::isDue(const Letter& letter, double now) const {
 
 // Half of the places are for new ones.
 void Outbox::repeat(const Port& port, double now) {
+  const bool isCrowded = letters_.size() > kMostLetters / 4;  // or many would be given up
   const bool isNewConnection = !kit::Passed(now, offline_, kAtOnce);
   for (Letter& letter : letters_) {
     if (isTrying_) return;
-    const bool letsOthersGo = (letter.hasEndedOne && isNewConnection && letter.tries > 1) ||
-                              (letter.failed != 0 && underWay_ >= kMostPlaces / 2);
+    const bool letsOthersGo =
+        (letter.hasEndedOne && isNewConnection && (letter.tries > 1 || isCrowded)) ||
+        (letter.failed != 0 && underWay_ >= kMostPlaces / 2);
     if (letsOthersGo || !isDue(letter, now)) continue;
     isTrying_ = letter.leavesAlone();
     if (suspects_ >= (isTrying_ ? 1 : places_) || !hasRoom() || !leaves(port, letter, now)) return;

@@ -11,10 +11,10 @@
 //   with each connection that it has lost.) Behind a lost connection one leaves alone, and then one
 //   more for each that gets through. So whatever ends it is soon the only suspect.
 // - That one is tried again after 1, 7, 49 and 343 s, and so is one that is refused or never
-//   answered. One that has ended a connection leaves alone, and once others on its topic were
-//   confirmed meanwhile, these go first on a new one. After five tries in vain between which they
-//   were it is given up. When it arrives after all, it was the line: newer ones that have left
-//   before it follow it once more.
+//   answered. One that has ended a connection leaves alone. On a new one the others go first when
+//   some on its topic were confirmed meanwhile, or when many wait. After five tries in vain between
+//   which some were it is given up. When it arrives after all, it was the line: newer ones that
+//   have left before it follow it once more.
 // - While none is confirmed there, it may be the topic. One at a time is tried, each after half the
 //   time that this has lasted. New ones wait, too, when the broker ends the connection for them, or
 //   answers on other topics only. Behind 20 s of this the newest may get through first. So it
