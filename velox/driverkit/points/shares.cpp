@@ -75,15 +75,16 @@ void LogStrayControls(int commid, std::span<const StateShare> devices,
   for (int control = 0; control < port.YkYtNum; ++control) controls.push_back(deviceOf(control));
 
   const int end = std::min<int>(FirstOfLast(owners) + 1, port.DiNum);
-  int strays = 0, first = 0;
+  int strays = 0, first = 0, atHome = kNobody;
   for (int point = 0; point < end; ++point) {
     const DI_DEF& digital = DiTable(port)[point];
     if (digital.CtrlEnable == 0 || digital.ControlNo >= controls.size()) continue;
     const int device = controls[digital.ControlNo], other = owners[point];
-    // Inputs of one device may show the outputs of another one that has no inputs. And where a
-    // device switches nothing, nobody takes the control for its own.
-    if (device < 0 || other < 0 || device == other || !std::ranges::count(owners, device) ||
-        !std::ranges::count(controls, other))
+    if (device == other) atHome = device;
+    // Where a device switches nothing, nobody takes the control for its own. And behind its own
+    // controls a device's inputs may show the outputs of another one that has no inputs.
+    if (device < 0 || other < 0 || device == other || !std::ranges::count(controls, other) ||
+        (atHome == other && !std::ranges::count(owners, device)))
       continue;
     if (strays++ == 0) first = point;
   }

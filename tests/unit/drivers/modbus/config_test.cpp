@@ -167,6 +167,9 @@ TEST(ModbusConfig, AControlAtAnotherDevicesDigital) {
       {{inputs(4), outputs}, 4, 2, "1,0,2", ""},
       {{inputs(4) + outputs, outputs}, 4, 4, "1,0,4", ""},
       {{inputs(4), feeder}, 7, 2, "1,0,2", ""},
+      // But not where that one's own would stand: "close the feeder" would close an output.
+      {{outputs, feeder}, 4, 4, "1,0,4", told(1, 1, 1, 2, 1)},
+      {{outputs, feeder, feeder}, 6, 6, "1,0,6", told(1, 1, 1, 2, 3)},
   };
   for (const auto& c : cases) {
     std::vector<MeterLine> lines;
