@@ -109,6 +109,13 @@ void LogBehindTheLine(int commid, int digitals, int device, int first) {
        device + 1, first + 1);
 }
 
+// Whether digitals are the bits of registers, of so many in one request.
+bool HasStateRegisters(const MODBUSDEVDEF& device, int least) {
+  return std::ranges::any_of(device.map->groups[GROUP_DI].requests, [&](const kit::Request& each) {
+    return each.function > 2 && each.count >= least;
+  });
+}
+
 // A line that counts only what is used of its devices' registers ends before the last ones begin.
 // When these have a template of their own, nobody may want their digitals.
 void LogUncountedDigitals(int commid, const MODBUSPORTPARAM& port) {
@@ -120,6 +127,7 @@ void LogUncountedDigitals(int commid, const MODBUSPORTPARAM& port) {
     last = i;
   }
   if (devices < 2 || line == 0 || line % devices != 0) return;
+  if (!HasStateRegisters(port.devices[last], 1)) return;  // coils are counted as they are
   const MODBUSDEVDEF& device = port.devices[last];
   if (const int first = device.di.at(0); first >= line && device.family->fixedStates == 0)
     LogBehindTheLine(commid, line, last, first);
@@ -143,10 +151,11 @@ void LogOtherUnits(int commid, const MODBUSPORTPARAM& port) {
     used += device.di.count();
     if (device.di.count() == digitals) continue;
     if (cut < 0) cut = i;
-    alike = alike && tables.rtumeasurePtr[i].rtu_ainum == device.ai.count();
+    const bool isLast = i + 1 == tables.rtu_num;  // what it leaves out moves nobody
+    alike = alike && (isLast || tables.rtumeasurePtr[i].rtu_ainum == device.ai.count());
   }
   // Or the units leave out what isn't used, which the line does, too.
-  if (!alike && used < line && (units == all || all == line || units == line))
+  if (used < line && (units == all || (!alike && (all == line || units == line))))
     VLOG(
         "port %d: device %d has %d digitals, unit %d of rtubegin %d: its units must be the "
         "devices\n",
@@ -180,17 +189,12 @@ void LogMovedCounters(int commid, const MODBUSPORTPARAM& port, bool forwards) {
 
 // Masters always get 16 digitals of a register, so one behind another shows the next ones.
 void LogServedRegisters(int commid, const MODBUSPORTPARAM& port) {
-  const auto several = [](const kit::Request& request) {
-    return request.function > 2 && request.count > 1;
-  };
   std::int64_t digitals = 0;
   int first = -1;
   for (int i = 0; i < std::ssize(port.devices); ++i) {
     const MODBUSDEVDEF& device = port.devices[i];
     digitals += device.di.count();
-    if (first < 0 && device.m_iRegBitNum != 16 &&
-        std::ranges::any_of(device.map->groups[GROUP_DI].requests, several))
-      first = i;
+    if (first < 0 && device.m_iRegBitNum != 16 && HasStateRegisters(device, 2)) first = i;
   }
   if (first >= 0 && digitals == SioParam[commid].m_psVelox->DiNum)
     VLOG("port %d: masters read 16 digitals in each register, not %d as item 6 of device %d says\n",
@@ -237,7 +241,7 @@ std::vector<kit::StateShare> UnitsOf(int commid) {
 bool AddUp(int commid, std::span<const kit::StateShare> devices) {
   std::int64_t digitals = 0;
   for (const kit::StateShare& device : devices) digitals += device.count;
-  return devices.empty() || digitals == SioParam[commid].m_psVelox->DiNum;
+  return devices.empty() || digitals == DigitalsOfDevices(commid);
 }
 
 // Where the digitals of the units, or of the devices, aren't those of the line, a unit begins with
@@ -261,8 +265,8 @@ void LogUnitsAmidDevices(int commid) {
         !(IsModbus(commid) || IsModbus(source.port)) ||
         (AddUp(commid, units) && AddUp(source.port, kit::StateSharesOf(source.port))))
       continue;
-    VLOG("port %d: unit %d begins amid device %d of port %d, at its digital %d\n", commid + 1,
-         i + 1, origin.second + 1, source.port + 1, source.point + 1);
+    VLOG("port %d: unit %d begins at digital %d of port %d, amid its device %d\n", commid + 1,
+         i + 1, source.point + 1, source.port + 1, origin.second + 1);
     return;
   }
 }

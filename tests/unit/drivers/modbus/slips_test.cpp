@@ -36,22 +36,26 @@ BenchPort Served(const std::string& settings, int digitals, int counters = 0,
 // A PLC with a pump and a fan, and a meter.
 TEST(ModbusSlips, UnitsThatArentTheDevicesTakeTheNextOnesDigitals) {
   const PortBench::Files files = {{"inf/plc.inf", "1,YCCMD,3,0,5\r\n1,YAOXINCMD,1,0,5"},
+                                  {"inf/coils.inf", "1,YAOXINCMD,1,0,5"},
                                   {"inf/meter.inf", "1,YCCMD,3,0,2\r\n1,YAOXINCMD,3,100,1"}};
   const std::string pump = ",4,2,0,0,0,0", fan = ",1,3,0,0,0,0", plc = ",5,5,0,0,0,0";
   const struct {
     std::string units;
     int digitals;
     bool told;
+    std::vector<std::string> devices = {"plc", "meter"};
   } cases[] = {
       {"3" + pump + fan + ",2,16,0,0,0,0", 21, true},
       {"2" + pump + fan, 21, true},
       {"2" + plc + ",2,16,0,0,0,0", 21, false},
       // What isn't used of the registers is left out.
       {"2,5,3,0,0,0,0,2,4,0,0,0,0", 7, false},
+      {"2,5,3,0,0,0,0,1,4,0,0,0,0", 21, false},             // and the last one's analog
       {"3,5,3,0,0,0,0,2,4,0,0,0,0,0,2,0,0,0,0", 9, false},  // others' states stand behind them
+      {"3,0,2,0,0,0,0,0,3,0,0,0,0,0,5,0,0,0,0", 10, true, {"coils", "coils"}},
   };
   for (const auto& test : cases) {
-    BenchPort line = Line(Devices({"plc", "meter"}), 7, test.digitals);
+    BenchPort line = Line(Devices(test.devices), 7, test.digitals);
     line.points = "1,,,,,,,0,,,,,7,end\r\nrtubegin," + test.units;
     const PortBench bench({line}, files);
     EXPECT_EQ(Logged("of rtubegin"),
@@ -78,11 +82,14 @@ TEST(ModbusSlips, ALineThatCountsOnlyUsedInputsEndsTooEarly) {
       {{"feeder", "feeder", "feeder"}, "", 50, 0, 0},
       {{"feeder", "feeder"}, "", 0, 0, 0},
       {{"feeder", "meter"}, "", 16, 0, 0},  // whose inputs nobody wants
+      {{"coils", "coils"}, "", 4, 0, 0},    // only the first one's are wired
       {{"feeder", "feeder", "feeder"}, "", 4, 0, 0},
   };
   for (const auto& test : cases) {
     const PortBench bench({Line(Devices(test.files, test.bits), 0, test.digitals)},
-                          {{"inf/feeder.inf", feeder}, {"inf/meter.inf", feeder}});
+                          {{"inf/feeder.inf", feeder},
+                           {"inf/meter.inf", feeder},
+                           {"inf/coils.inf", "1,YAOXINCMD,1,0,4"}});
     EXPECT_EQ(Logged("those of device"),
               test.device > 0 ? Format("port 1: its line has %d digitals, those of device %d begin "
                                        "at %d\n",
@@ -103,7 +110,7 @@ TEST(ModbusSlips, AMastersUnitThatBeginsWithItsNeighboursDigital) {
     std::string told;
   } cases[] = {
       {feeder, 8, {coils(4), coils(4)}, ""},
-      {feeder, 8, {coils(3), coils(4)}, "unit 2 begins amid device 1 of port 1, at its digital 4"},
+      {feeder, 8, {coils(3), coils(4)}, "unit 2 begins at digital 4 of port 1, amid its device 1"},
       {feeder, 8, {wide, wide}, "its line has 8 digitals, those of device 2 begin at 17"},
       {feeder, 8, {coils(4), coils(3)}, ""},
       {feeder, 8, {coils(7)}, ""},
@@ -113,7 +120,7 @@ TEST(ModbusSlips, AMastersUnitThatBeginsWithItsNeighboursDigital) {
       {wide,
        20,
        {coils(10), coils(10)},
-       "unit 2 begins amid device 1 of port 1, at its digital 11"},
+       "unit 2 begins at digital 11 of port 1, amid its device 1"},
       {wide, 26, {coils(16), coils(10)}, ""},
   };
   for (const auto& test : cases) {
@@ -126,23 +133,34 @@ TEST(ModbusSlips, AMastersUnitThatBeginsWithItsNeighboursDigital) {
     const PortBench bench({Line(Devices({"feeder", "feeder"}), 0, test.digitals),
                            Served(Devices(units), test.digitals)},
                           files);
-    EXPECT_EQ(Logged("begins amid") + Logged("those of device"),
+    EXPECT_EQ(Logged("amid its") + Logged("those of device"),
               test.told.empty() ? "" : "port 2: " + test.told + "\n")
         << test.digitals << test.units.front() << test.units.size();
   }
 }
 
-// Each has two inputs, and behind them the line has two digitals that show who is online.
+// A cloud may cut devices into what else it likes, such as the halls of a factory. Behind the
+// devices' digitals stand two that show who is online.
 TEST(ModbusSlips, ACloudsUnitThatBeginsWithItsNeighboursDigital) {
-  const char* const cut = "port 2: unit 2 begins amid device 2 of port 1, at its digital 4\n";
-  for (const auto& [points, told] :
-       {std::pair{"1,1,0,6", cut}, std::pair{"1,1,0,2,1,5,0,1,1,3,0,2,1,6,0,1", ""}}) {
-    BenchPort cloud{.protocol = "bypass", .forwarding = true, .analogs = 0, .digitals = 6};
+  const struct {
+    const char *device, *states;
+    int digitals, first, second;
+    const char* told;
+  } cases[] = {
+      {"1,YAOXINCMD,1,0,8", "1,17", 16, 6, 10, ""},
+      {"1,YAOXINCMD,3,0,1", "1,21", 20, 10, 10,
+       "port 2: unit 2 begins at digital 11 of port 1, amid its device 1\n"},
+  };
+  for (const auto& test : cases) {
+    BenchPort cloud{.protocol = "bypass", .forwarding = true, .analogs = 0};
     cloud.controls = cloud.setpoints = cloud.counters = 0;
-    cloud.points = std::string(points) + ",end\r\nrtubegin,2,0,3,0,0,0,0,0,3,0,0,0,0,a,,,,b,,,";
-    const PortBench bench({Line(Devices({"feeder", "feeder"}), 0, 6), cloud},
-                          {{"inf/feeder.inf", "1,YAOXINCMD,1,0,2"}});
-    EXPECT_EQ(Logged("begins amid"), told) << points;
+    cloud.digitals = test.digitals;
+    cloud.points = Format("1,1,0,%d,end\r\nrtubegin,2,0,%d,0,0,0,0,0,%d,0,0,0,0,a,,,,b,,,",
+                          test.digitals, test.first, test.second);
+    const std::string devices = Devices({"feeder", "feeder"}).replace(0, 3, test.states);
+    const PortBench bench({Line(devices, 0, test.digitals + 2), cloud},
+                          {{"inf/feeder.inf", test.device}});
+    EXPECT_EQ(Logged("amid its"), test.told) << test.device;
   }
 }
 
