@@ -36,7 +36,8 @@ constexpr char kSlip[] =
     "no driver|no template|left out|its line|both have|can't be read|writes, so|in UTF-16|"
     "unknown model|too long|devices .* share|has an expression|are no pair|is a float|two numbers|"
     "are asked for|no room|its detectors|its own among|an input there|before its devices|"
-    "names fewer|second time|both publish|are both at|means the first|masters and clouds";
+    "names fewer|second time|both publish|are both at|means the first|masters and clouds|"
+    "changes another|of rtubegin|amid its|masters read|counters of device";
 
 TEST(Samples, AreReadWithoutAWord) {
   const fs::path example = fs::path(HOSTILE_FOLDER) / "../../example";
