@@ -127,8 +127,9 @@ void LogUncountedDigitals(int commid, const MODBUSPORTPARAM& port) {
     last = i;
   }
   if (devices < 2 || line == 0 || line % devices != 0) return;
-  if (!HasStateRegisters(port.devices[last], 1)) return;  // coils are counted as they are
   const MODBUSDEVDEF& device = port.devices[last];
+  if (!HasStateRegisters(device, 1)) return;  // coils are counted as they are
+  if (device.ai.at(0) >= SioParam[commid].m_psVelox->AiNum) return;  // it is in reserve
   if (const int first = device.di.at(0); first >= line && device.family->fixedStates == 0)
     LogBehindTheLine(commid, line, last, first);
 }

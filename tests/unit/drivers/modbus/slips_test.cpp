@@ -83,12 +83,15 @@ TEST(ModbusSlips, ALineThatCountsOnlyUsedInputsEndsTooEarly) {
       {{"feeder", "feeder"}, "", 0, 0, 0},
       {{"feeder", "meter"}, "", 16, 0, 0},  // whose inputs nobody wants
       {{"coils", "coils"}, "", 4, 0, 0},    // only the first one's are wired
+      {{"relay", "relay", "relay"}, "", 30, 3, 33},
+      {{"relay", "relay", "relay", "relay"}, "", 48, 0, 0},  // the last one is in reserve
       {{"feeder", "feeder", "feeder"}, "", 4, 0, 0},
   };
   for (const auto& test : cases) {
-    const PortBench bench({Line(Devices(test.files, test.bits), 0, test.digitals)},
+    const PortBench bench({Line(Devices(test.files, test.bits), 12, test.digitals)},
                           {{"inf/feeder.inf", feeder},
                            {"inf/meter.inf", feeder},
+                           {"inf/relay.inf", "1,YCCMD,3,0,4\r\n" + feeder},
                            {"inf/coils.inf", "1,YAOXINCMD,1,0,4"}});
     EXPECT_EQ(Logged("those of device"),
               test.device > 0 ? Format("port 1: its line has %d digitals, those of device %d begin "
