@@ -95,46 +95,29 @@ void Outbox::blame(const Port& port, Letter& letter, Bar bar, double now) {
          port.commid + 1, letter.topic->first.c_str(), kLongestRest / 60);
 }
 
-void Outbox::Letter::leaveAgain() {
-  if (is(MqttDelivery::kDelivered)) {
-    *fate = MqttDelivery::kDelivered;
-    tries = 1;
-  }
-  receipt.reset();
-  hasArrived = false;
-  if (!hasEndedOne) failed = 0;  // before new ones
-}
-
 // The topic takes documents again, and perhaps the newest first: what has left behind a missing one
 // follows it once more. Copies bring no copies, unless the trouble comes back for as long.
 void Outbox::catchUp(const Topic& topic) {
   bool isBehind = false;
   for (Letter& letter : letters_) {
-    if (&letter.topic->second != &topic || letter.hasArrived) continue;
-    isBehind = isBehind || !letter.is(MqttDelivery::kDelivered);
-    if (isBehind) letter.leaveAgain();
-  }
-}
-
-// The line had ended, and not for this one: those that were let go before it follow it once more.
-void Outbox::followUp(const Letter& late) {
-  bool isBehind = false;
-  for (Letter& letter : letters_) {
-    if (isBehind && letter.topic == late.topic && letter.receipt && letter.left < late.left)
-      letter.leaveAgain();
-    isBehind = isBehind || &letter == &late;
+    if (&letter.topic->second != &topic) continue;
+    if (letter.is(MqttDelivery::kDelivered)) {
+      if (!isBehind) continue;
+      *letter.fate = MqttDelivery::kDelivered;
+      letter.tries = 1;
+    }
+    isBehind = true;
+    letter.receipt.reset();
+    if (!letter.hasEndedOne) letter.failed = 0;  // before new ones
   }
 }
 
 void Outbox::noteConfirmed(double now) {
   for (Letter& letter : letters_) {
-    const bool isConfirmed = letter.is(MqttDelivery::kDelivered) && !letter.hasArrived;
+    const bool isConfirmed = letter.is(MqttDelivery::kDelivered);
     if (isConfirmed) {
       Topic& topic = letter.topic->second;
-      *letter.fate = MqttDelivery::kDelivered;
-      if (letter.hasEndedOne) followUp(letter);
       if (topic.last - topic.since >= kMoment) catchUp(topic);
-      letter.hasArrived = letter.receipt != nullptr;  // else it leaves again itself
       topic = {.confirmed = confirmed_ = now};
     }
     const double suspicion = std::min(kAtOnce * (1 + letter.losses), kLongestOnItsWay);
@@ -169,29 +152,23 @@ void Outbox::noteFailed(const Port& port, double now) {
   }
 }
 
-// The oldest make room, but not what is under way. What has arrived stays while one that has ended
-// a connection may follow on its topic.
+// The oldest make room, but not what is under way.
 void Outbox::giveUp(const Port& port) {
-  struct {
-    std::size_t letters = 0, bytes = 0;
-  } held[2];
+  std::size_t letters = 0, bytes = 0;
   for (auto letter = letters_.rbegin(); letter != letters_.rend(); ++letter) {
-    auto& [letters, bytes] = held[letter->hasArrived];
-    if ((!letter->receipt || letter->hasArrived) &&
-        (letters >= kMostLetters || bytes >= kMostBytes))
+    if (!letter->receipt && (letters >= kMostLetters || bytes >= kMostBytes))
       letter->tries = kNoRoom;
     ++letters;
     bytes += letter->document.size();
-    if (letter->hasEndedOne && !letter->hasArrived && letter->tries < kMostTries)
-      letter->topic->second.hasLateOne = true;
   }
   std::erase_if(letters_, [&](const Letter& letter) {
-    if (letter.tries < kMostTries && (!letter.hasArrived || letter.topic->second.hasLateOne))
-      return false;
-    if (letter.tries == kMostTries && !letter.hasArrived)
+    const bool isDelivered = letter.is(MqttDelivery::kDelivered);
+    if (!isDelivered && letter.tries < kMostTries) return false;
+    if (letter.tries == kMostTries && !isDelivered)
       VLOG("port %d: the broker refuses a document of %zu bytes on %s, which is given up\n",
            port.commid + 1, letter.document.size(), letter.topic->first.c_str());
-    if (*letter.fate == MqttDelivery::kPending) *letter.fate = MqttDelivery::kFailed;
+    if (*letter.fate == MqttDelivery::kPending)
+      *letter.fate = isDelivered ? MqttDelivery::kDelivered : MqttDelivery::kFailed;
     return true;
   });
 }
@@ -201,7 +178,7 @@ void Outbox::look(double now) {
   for (auto& [name, topic] : topics_) {
     if (!topic.isUsed && kit::Passed(now, topic.last, kLongestRest))
       topic = {.confirmed = topic.confirmed};
-    topic.isUsed = topic.isUnderWay = topic.hasLateOne = false;
+    topic.isUsed = topic.isUnderWay = false;
     topic.next = nullptr;
   }
   suspects_ = underWay_ = bytes_ = 0;
@@ -233,13 +210,11 @@ bool Outbox::isDue(const Letter& letter, double now) const {
 
 // Half of the places are for new ones.
 void Outbox::repeat(const Port& port, double now) {
-  const bool isCrowded = letters_.size() > kMostLetters / 4;  // or many would be given up
   const bool isNewConnection = !kit::Passed(now, offline_, kAtOnce);
   for (Letter& letter : letters_) {
     if (isTrying_) return;
-    const bool letsOthersGo =
-        (letter.hasEndedOne && isNewConnection && (letter.tries > 1 || isCrowded)) ||
-        (letter.failed != 0 && underWay_ >= kMostPlaces / 2);
+    const bool letsOthersGo = (letter.hasEndedOne && isNewConnection && letter.tries > 1) ||
+                              (letter.failed != 0 && underWay_ >= kMostPlaces / 2);
     if (letsOthersGo || !isDue(letter, now)) continue;
     isTrying_ = letter.leavesAlone();
     if (suspects_ >= (isTrying_ ? 1 : places_) || !hasRoom() || !leaves(port, letter, now)) return;

@@ -11,10 +11,9 @@
 //   with each connection that it has lost.) Behind a lost connection one leaves alone, and then one
 //   more for each that gets through. So whatever ends it is soon the only suspect.
 // - That one is tried again after 1, 7, 49 and 343 s, and so is one that is refused or never
-//   answered. One that has ended a connection leaves alone. On a new one the others go first when
-//   some on its topic were confirmed meanwhile, or when many wait. After five tries in vain between
-//   which some were it is given up. When it arrives after all, it was the line: newer ones that
-//   have left before it follow it once more.
+//   answered. One that has ended a connection leaves alone. When others on its topic were confirmed
+//   before it did so again, they go first on a new one. After five tries in vain between which
+//   others there were confirmed it is given up.
 // - While none is confirmed there, it may be the topic. One at a time is tried, each after half the
 //   time that this has lasted. New ones wait, too, when the broker ends the connection for them, or
 //   answers on other topics only. Behind 20 s of this the newest may get through first. So it
@@ -62,7 +61,6 @@ class Outbox {
     Letter* next = nullptr;  // of those that may leave, the one that was in vain least lately
     bool isUsed = false;     // it has documents here
     bool isUnderWay = false;
-    bool hasLateOne = false;  // that has ended a connection, and may arrive behind newer ones
   };
   struct Letter {
     std::map<std::string, Topic>::iterator topic;
@@ -75,19 +73,16 @@ class Outbox {
     int losses = 0;            // connections that it has lost
     bool isSuspect = false;
     bool hasEndedOne = false;
-    bool hasArrived = false;  // and stays, for it may have to follow a late one
 
     bool is(MqttDelivery delivery) const { return receipt && *receipt == delivery; }
     bool leavesAlone() const { return hasEndedOne || topic->second.bar == kHangsUp; }
     bool rests(double now) const;
-    void leaveAgain();
   };
 
   bool hasRoom() const;
   bool leaves(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
   void blame(const MQTT_SUBPORTPARAM& port, Letter& letter, Bar bar, double now);
   void catchUp(const Topic& topic);
-  void followUp(const Letter& late);
   void noteConfirmed(double now);
   void noteLoss(const MQTT_SUBPORTPARAM& port, double now);
   void noteFailed(const MQTT_SUBPORTPARAM& port, double now);
