@@ -82,11 +82,34 @@ void LogSplitBreakers(int commid, const DNP30PORTPARAM& port) {
     if (index < 0 || port.m_pDevParam[index].sYKMessage.iYkMode != YK_DOUBLE_POINT) continue;
     const int closes = control + port.m_pDevParam[index].sYKMessage.iYkFirstOpen;
     const int digital = digitalOf(control), other = digitalOf(closes);
+    const int next = Dnp30FindDevIdxFromControl(port, closes);
+    if (digital >= 0 && next > index) {
+      VLOG(
+          "port %d: in control mode 0, device %d's breaker at digital %d needs control %d, too, "
+          "which is device %d's\n",
+          commid + 1, index + 1, digital + 1, closes + 1, next + 1);
+      return;
+    }
     if (digital < 0 || other < 0) continue;
     VLOG("port %d: in control mode 0, digitals %d and %d have the two numbers of one breaker\n",
          commid + 1, std::min(digital, other) + 1, std::max(digital, other) + 1);
     return;
   }
+}
+
+// One whose items are copied with its first control gets the other one's orders. That of a peer
+// without controls means nothing.
+void LogCommonControls(int commid, const DNP30PORTPARAM& port) {
+  const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
+  std::vector<kit::StateShare> shares;
+  for (const DNP30DEVPARAM& device : port.m_pDevParam) {
+    bool switches = false;
+    for (int point = 0; tables.DiPtr != nullptr && point < tables.DiNum; ++point)
+      switches |= device.digitals.has(point) && DiTable(tables)[point].CtrlEnable != 0;
+    shares.push_back(
+        {device.wDestAddr, device.controls.at(0), switches ? device.controls.count() : 0});
+  }
+  kit::LogCommonStates(commid, shares, "control");
 }
 
 }  // namespace
@@ -135,7 +158,10 @@ void Dnp30ReadConfig(int commid) {
   kit::LogCommonStates(commid, shares);
   kit::LogStrayControls(commid, shares,
                         [port](int control) { return Dnp30FindDevIdxFromControl(*port, control); });
-  if (!IsForwardingPort(commid)) LogSplitBreakers(commid, *port);
+  if (!IsForwardingPort(commid)) {
+    LogCommonControls(commid, *port);
+    LogSplitBreakers(commid, *port);
+  }
   JudgeCallersByFrames(commid, IsForwardingPort(commid));
 
   // On a shared line an answer of the greatest length must have come in before a request is

@@ -88,9 +88,7 @@ TEST(Dnp3Master, TellsOfAControlAtAnotherStationsDigital) {
       {"1,1,1,1", "1,4,1,3", "1", "1,0,2,4,0,2", ""},
       {"1,1,1,1", "1,4,1,2", "1", "1,0,2,4,0,2",
        "port 1: control 2 is device 2's, but digital 2, by which masters and clouds find it, is "
-       "device 1's "
-       "(1 "
-       "such)\n"},
+       "device 1's (1 such)\n"},
       {"1,1,1,1", "1,4,1,3", "1", "1,0,1,7,0,1,4,0,2", ""},  // a spare digital behind all inputs
       {"1,1,1,1", "1,4,1,3", "0", ",,1,1,0,1,,,1,4,0,1", ""},
       {"1,1,1,1", "1,4,1,3", "0", "1,0,1,1,0,1,4,0,1,4,0,1", ""},  // both of a breaker's numbers
@@ -110,6 +108,38 @@ TEST(Dnp3Master, TellsOfAControlAtAnotherStationsDigital) {
                                      .setpoints = 0,
                                      .points = c.controls}});
     EXPECT_EQ(Logged("masters and clouds"), c.told) << c.controls;
+  }
+}
+
+// The second one gets the first one's orders, or its own breakers change places.
+TEST(Dnp3Master, TellsOfAStationWhoseControlsBeginAmongAnothersOnes) {
+  const struct {
+    int first, second;
+    const char *mode, *controls, *told;
+  } cases[] = {
+      {1, 1, "1", "1,0,1,4,0,1,,,2", "port 1: devices 1 and 2 share control 1\n"},
+      {1, 1, "1", "4,0,4", ""},      // the first one has none, and a number that means nothing
+      {1, 1, "1", "1,0,2,,,2", ""},  // its inputs show the second one's outputs
+      {1, 2, "0", "1,0,1,4,0,1,,,2",
+       "port 1: in control mode 0, device 1's breaker at digital 1 needs control 2, too, which is "
+       "device 2's\n"},
+      {1, 3, "0", "1,0,1,,,1,4,0,1,,,1", ""},
+  };
+  for (const auto& c : cases) {
+    std::vector<PeerItems> peers(2);
+    peers[1].address = 2;
+    peers[0].starts = Format("1,1,1,%d", c.first);
+    peers[1].starts = Format("1,4,1,%d", c.second);
+    for (PeerItems& peer : peers) peer.control = Format("12,1,%s,0,2,0,0,1", c.mode);
+    const PortBench bench({BenchPort{.protocol = "DNP3.0",
+                                     .settings = Settings(1024, peers),
+                                     .analogs = 0,
+                                     .digitals = 8,
+                                     .counters = 0,
+                                     .controls = 4,
+                                     .setpoints = 0,
+                                     .points = c.controls}});
+    EXPECT_EQ(Logged("share control") + Logged("in control mode 0"), c.told) << c.controls;
   }
 }
 
