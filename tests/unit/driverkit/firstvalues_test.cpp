@@ -14,14 +14,16 @@ namespace {
 
 // Port 1 serves two analogs and a digital of port 0.
 struct FirstValues : testing::Test {
-  static BenchPort Port(bool forwarding) {
+  explicit FirstValues(const char* points = "") : bench({Port(false), Port(true, points)}) {}
+  static BenchPort Port(bool forwarding, const char* points = "") {
     return {.protocol = "bypass",
             .forwarding = forwarding,
             .analogs = 2,
             .digitals = 1,
             .counters = 0,
             .controls = 0,
-            .setpoints = 0};
+            .setpoints = 0,
+            .points = points};
   }
   // As a driver asks, for so long.
   bool there(std::chrono::milliseconds time = 30ms) {
@@ -38,7 +40,7 @@ struct FirstValues : testing::Test {
     there();
   }
 
-  PortBench bench{{Port(false), Port(true)}};
+  PortBench bench;
   kit::FirstValues values;
 };
 
@@ -68,6 +70,16 @@ TEST_F(FirstValues, OfALongLineMayTakeLonger) {
   bench.setDigital(0, 1);
   EXPECT_FALSE(there(19s));
   EXPECT_TRUE(there(2s));  // nobody reads the last one
+}
+
+struct FirstValuesBesideSpares : FirstValues {
+  FirstValuesBesideSpares() : FirstValues("1,1,,1,2,2,,1,2,1,0,1") {}
+};
+
+TEST_F(FirstValuesBesideSpares, AreThereWithoutThem) {
+  EXPECT_FALSE(there());
+  bench.setAnalog(0, 5);
+  EXPECT_TRUE(there());
 }
 
 TEST_F(FirstValues, AreAwaitedAnewBehindTheTwin) {

@@ -17,7 +17,8 @@ bool IsThere(int commid, PNT_KIND kind, int point, bool late) {
   if (!Forwards(commid))
     return IsPntHeard(commid, point, kind) || (late && !IsInFirstRound(commid));
   const Source source = SourceOf(commid, kind, point);
-  return source.valid || !source.exists || IsPntHeard(source.port, source.point, kind) ||
+  const bool spare = source.exists && Forwards(source.port) && !source.computed;
+  return source.valid || !source.exists || spare || IsPntHeard(source.port, source.point, kind) ||
          (late && !IsInFirstRound(source.port));
 }
 

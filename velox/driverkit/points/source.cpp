@@ -39,6 +39,8 @@ void Take(Source& source, const Record& from) {
   if constexpr (requires { from.DiState; }) source.valid = from.DiState != 0;
   if constexpr (requires { from.PiState; }) source.valid = from.PiState != 0;
   if constexpr (requires { from.SamState; }) source.valid = from.SamState != 0;
+  if constexpr (requires { from.ainflag; }) source.computed = from.ainflag != 0;
+  if constexpr (requires { from.dinflag; }) source.computed = from.dinflag != 0;
   if constexpr (requires { from.EuValue; }) source.value = from.EuValue;
   if constexpr (requires { from.RawValue; }) source.raw = from.RawValue;
   if constexpr (requires { from.actVal; }) source.count = from.actVal;

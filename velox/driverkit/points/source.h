@@ -29,6 +29,7 @@ struct Source {
   // Of the source. One that doesn't exist is invalid and reads 0.
   bool exists = false;
   bool valid = false;  // a setting has no validity of its own: it is valid when it exists
+  bool computed = false;
   std::string_view sourceName;
   float value = 0;         // all but digital points and status settings
   DWORD raw = 0;           // of the same
