@@ -192,6 +192,14 @@ int OrderAt(const PROV_DI_PNT& served) { return served.CtrlEnable != 0 ? served.
 int OrderAt(const PROV_AI_PNT& served) { return served.AoCtrlEnable != 0 ? served.AoCtrlNo : -1; }
 bool IsComputed(const PROV_DI_PNT& served) { return served.dinflag != 0; }
 bool IsComputed(const PROV_AI_PNT& served) { return served.ainflag != 0; }
+// A spare point has itself for its source, or its like on a port with the same line.
+template <class Served>
+bool IsSpare(int commid, int source, int point, PNT_KIND kind) {
+  if (!IsForwarding(source)) return false;
+  const BYTE* record = StoredPoint(*KindOf(kind), source, point, 0);
+  const Served& served = *reinterpret_cast<const Served*>(record);
+  return !IsComputed(served) && (source == commid || served.PortNo == source);
+}
 bool TakesOrders(int port, int point, PNT_KIND kind) {
   DI_DEF digital{};
   AI_DEF analog{};
@@ -207,7 +215,7 @@ void CheckOrders(int commid, const Served* table, int count, PNT_KIND kind, cons
   for (int n = 0; table != nullptr && n < count; ++n) {
     const int source = table[n].PortNo, point = table[n].PntNo;
     if (OrderAt(table[n]) < 0 || !HasPoint(*KindOf(kind), source, point)) continue;
-    if (source == commid && !IsComputed(table[n])) continue;  // a spare one
+    if (IsSpare<Served>(commid, source, point, kind)) continue;
     const int owner = SioParam[source].MasterPort;
     const bool collects =
         IsVeloxPtr(owner) && SioParam[owner].m_psVelox->PortType == PORT_COLLECTING;

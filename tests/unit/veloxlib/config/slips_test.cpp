@@ -105,6 +105,7 @@ TEST_F(Slips, TwoControlsOrSetPointsAtOnePoint) {
   const std::string devices = Port(1, "2,2,0,0,2,0,0") + sound + Port(2, "2,2,0,0,2,0,0") + sound;
   const std::string meter = Port(3, "2,2,0,0,2,0,0") + "measurebegin,1,,,,,,,,,,,,2,";
   const std::string master = devices + Port(3, "2,4,0,0,4,0,0", "0,,,,1") + "measurebegin,";
+  const std::string spare = "1,1,,2,1,1,0,2,3,3,0,2,1,4,AOCTRL,1,1,end\n";
   const std::string only = ": masters and clouds reach only the second\n";
   const struct {
     std::string lines, told;
@@ -122,7 +123,8 @@ TEST_F(Slips, TwoControlsOrSetPointsAtOnePoint) {
       {master + "1,0,,2,1,0,0,1,1,1,0,1,2,1,0,2,1,4,end\n",
        "commid=3, analog 1: 0 means the first point, not none\n"
        "commid=3, digital 1: 0 means the first point, not none\n"},
-      {master + "1,1,,2,1,1,0,2,3,3,0,2,1,4,AOCTRL,1,1,end\n", ""},
+      {master + spare, ""},
+      {master + spare + Port(4, "2,4,0,0,4,0,0", "0,,,,1") + "measurebegin," + spare, ""},
       {master + "1,1,,2,1,1,0,2,2,1,0,2,0,1,2,3,end\n",
        "commid=3, control 1: 0 means the first point, not none\n"},
   };
