@@ -47,6 +47,8 @@ struct POINT_LINE {
   // Forwarding groups.
   int sourcePort = 0;
   int sourcePoint = 0;
+  bool otherPort = false;  // than the group before it
+  bool fromZero = false;   // the item says 0
   double factor = 1;
   bool doublePoint = false;
   char boardName[64] = {};

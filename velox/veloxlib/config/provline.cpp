@@ -25,17 +25,24 @@ WORD Number16(std::int64_t index) {
   return static_cast<WORD>(std::min<std::int64_t>(index, 65535));
 }
 
-// Whoever writes 0 for a spare point shows, and switches, the first one.
-void LogZero(POINT_LINE& line, const char* item) {
-  if (*item == 0 || ATOI(item) != 0) return;
+bool IsZero(const char* item) { return *item != 0 && ATOI(item) == 0; }
+
+// Whoever writes 0 for a spare point shows, and switches, the first one. Where several points of a
+// port begin with 0, or the only one is 0, the first is meant.
+void LogZero(POINT_LINE& line, bool begins, int count, int total) {
+  if (!line.fromZero || (begins && (count > 1 || total == 1))) return;
   if (std::exchange(line.unnamed, line.kind) != line.kind)
     VLOG("ReadPortMeasureConfig: commid=%d, %s %d: 0 means the first point, not none\n",
          line.commid + 1, kLineKindNames[line.kind], line.point + 1);
 }
 
-void SourcePort(POINT_LINE& line, const char* item) { line.sourcePort = IndexFrom(item); }
+void SourcePort(POINT_LINE& line, const char* item) {
+  const int port = IndexFrom(item);
+  line.otherPort = line.point == 0 || (port != line.sourcePort && !IsZero(item));
+  line.sourcePort = port;
+}
 void SourcePoint(POINT_LINE& line, const char* item) {
-  if (line.sourcePort != line.commid) LogZero(line, item);
+  line.fromZero = line.sourcePort != line.commid && IsZero(item);
   line.sourcePoint = IndexFrom(item);
 }
 void Factor(POINT_LINE& line, const char* item) { line.factor = RealOr(item, 1); }
@@ -247,6 +254,7 @@ void ReadProvItem(POINT_LINE& line, const char* item) {
     return;
   }
   const int count = std::min(CountFrom(item), total - line.point);
+  LogZero(line, line.otherPort, count, total);
   for (int k = 0; k < count; ++k) LinkPoint(line, layout.kind, k);
   line.NextGroup(count, total);
 }
@@ -254,12 +262,13 @@ void ReadProvItem(POINT_LINE& line, const char* item) {
 // Remote controls of forwarding points: the first digital point, repeat count.
 void ReadProvControlItem(POINT_LINE& line, const char* item) {
   if (line.node == 0) {
-    LogZero(line, item);
+    line.fromZero = IsZero(item);
     line.sourcePoint = IndexFrom(item);
     line.node = 1;
     return;
   }
   const int count = std::min<int>(CountFrom(item), line.port().YkYtNum - line.point);
+  LogZero(line, line.point == 0, count, line.port().YkYtNum);
   for (int k = 0; k < count && line.sourcePoint < line.port().DiNum - k; ++k) {
     const PROV_DI_PNT& digital = ProvDiTable(line.port())[line.sourcePoint + k];
     if (digital.CtrlEnable != 0)

@@ -120,7 +120,10 @@ TEST_F(Slips, TwoControlsOrSetPointsAtOnePoint) {
        "commid=3, controls 1 and 3 are both at digital 1" + only +
            "commid=3, set points 1 and 2 are both at analog 1" + only},
       // 0 is the first point. A spare one has its own port for its source.
-      {master + "1,0,,2,1,0,0,1,1,1,0,1,2,1,0,2,1,4,end\n",
+      {master + "1,0,,2,1,0,0,2,2,0,0,2,0,4,end\n", ""},
+      {master + "1,1,,2,1,1,0,2,0,0,0,2,1,4,end\n",
+       "commid=3, digital 3: 0 means the first point, not none\n"},
+      {master + "1,0,,1,2,1,,1,1,0,0,1,1,1,0,1,2,1,0,2,1,4,end\n",
        "commid=3, analog 1: 0 means the first point, not none\n"
        "commid=3, digital 1: 0 means the first point, not none\n"},
       {master + spare, ""},
