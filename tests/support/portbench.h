@@ -26,6 +26,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "records/drivertable.h"
@@ -55,6 +56,18 @@ struct BenchPort {
   double waitTime = 0.03;
   const FUNCTION_CALL* driver = nullptr;  // stands in for the row of that name
 };
+
+// A port that serves the first digitals of port 0, and has no devices.
+inline BenchPort Forwarding(std::string protocol, int digitals) {
+  return {.protocol = std::move(protocol),
+          .settings = "end",
+          .forwarding = true,
+          .analogs = 0,
+          .digitals = digitals,
+          .counters = 0,
+          .controls = 0,
+          .setpoints = 0};
+}
 
 class PortBench {
  public:

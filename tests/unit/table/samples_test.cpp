@@ -74,6 +74,10 @@ TEST(Samples, AControlAtAnotherDevicesDigitalIsTold) {
     std::string& config = files["config.ini"];
     ASSERT_NE(config.find(c.right), config.npos) << c.site;
     config.replace(config.find(c.right), std::strlen(c.right), c.wrong);
+    config += Format(
+        "\nportbegin,60,7001,127.0.0.1,2,0,0.0.0.0,0,LRWORKSPROTECT,,,,0,6,0,0,0,0,0,0,,,,1,end\n"
+        "measurebegin,%d,1,0,6,end\nprotocolbegin,0,end\n",
+        c.port);
     const PortBench bench(std::vector<BenchPort>{}, files);
     EXPECT_EQ(
         Logged("masters and clouds"),

@@ -81,9 +81,12 @@ void LogStrayControls(int commid, std::span<const StateShare> devices,
     if (digital.CtrlEnable == 0 || digital.ControlNo >= controls.size()) continue;
     const int device = controls[digital.ControlNo], other = owners[point];
     if (device == other) atHome = device;
-    // Where a device switches nothing, nobody takes the control for its own. And behind its own
-    // controls a device's inputs may show the outputs of another one that has no inputs.
-    if (device < 0 || other < 0 || device == other || !std::ranges::count(controls, other) ||
+    // Hosts and the tool go by the control's number. Where a device switches nothing, nobody takes
+    // the control for its own. And behind its own controls a device's inputs may show the outputs
+    // of another one that has no inputs.
+    const bool served = digital.Prov[0].Enable != 0;
+    if (device < 0 || other < 0 || device == other || !served ||
+        !std::ranges::count(controls, other) ||
         (atHome == other && !std::ranges::count(owners, device)))
       continue;
     if (strays++ == 0) first = point;

@@ -106,7 +106,8 @@ TEST(Dnp3Master, TellsOfAControlAtAnotherStationsDigital) {
                                      .counters = 0,
                                      .controls = 4,
                                      .setpoints = 0,
-                                     .points = c.controls}});
+                                     .points = c.controls},
+                           Forwarding("DNP3.0", 8)});
     EXPECT_EQ(Logged("masters and clouds"), c.told) << c.controls;
   }
 }

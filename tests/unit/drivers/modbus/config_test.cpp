@@ -179,16 +179,20 @@ TEST(ModbusConfig, AControlAtAnotherDevicesDigital) {
       files["inf/" + file + ".inf"] = device;
       lines.push_back({.address = static_cast<int>(lines.size()) + 1, .file = file});
     }
-    const PortBench bench({BenchPort{.protocol = "MODBUS",
-                                     .settings = MasterLine{}.with(lines),
-                                     .analogs = 0,
-                                     .digitals = c.digitals,
-                                     .counters = 0,
-                                     .controls = c.controls,
-                                     .setpoints = 0,
-                                     .points = c.points}},
-                          files);
-    EXPECT_EQ(Logged("masters and clouds"), c.told) << c.points;
+    const BenchPort port{.protocol = "MODBUS",
+                         .settings = MasterLine{}.with(lines),
+                         .analogs = 0,
+                         .digitals = c.digitals,
+                         .counters = 0,
+                         .controls = c.controls,
+                         .setpoints = 0,
+                         .points = c.points};
+    {
+      const PortBench master({port, Forwarding("MODBUS", c.digitals)}, files);
+      EXPECT_EQ(Logged("masters and clouds"), c.told) << c.points;
+    }
+    const PortBench hosts({port}, files);  // they go by the control's number
+    EXPECT_EQ(Logged("masters and clouds"), "") << c.points;
   }
 }
 

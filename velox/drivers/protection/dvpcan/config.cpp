@@ -87,8 +87,6 @@ void CAN20AReadConfig(int commid) {
   port->m_psDevice.resize(known);
   shares.resize(known);
   kit::SetStateShares(commid, std::move(shares));
-  kit::LogStrayControls(commid, kit::StateSharesOf(commid),
-                        [](int control) { return control / 2; });
   ClearAllCmdFromPollCmdBuf(commid);
 }
 
