@@ -79,6 +79,26 @@ TEST(Dnp3Master, TellsOfStationsThatShareTheirPoints) {
   EXPECT_EQ(told, "port 1: devices 1 and 2 share digital 1;");
 }
 
+// Two outstations with 3 inputs and 2 controls each, and a master. Their first points, and how a
+// control leaves.
+PortBench TwoStations(const std::string& first, const std::string& second,
+                      const std::string& control, const std::string& controls) {
+  std::vector<PeerItems> peers(2);
+  peers[1].address = 2;
+  peers[0].starts = first;
+  peers[1].starts = second;
+  for (PeerItems& peer : peers) peer.control = control;
+  return PortBench({BenchPort{.protocol = "DNP3.0",
+                              .settings = Settings(1024, peers),
+                              .analogs = 0,
+                              .digitals = 8,
+                              .counters = 0,
+                              .controls = 4,
+                              .setpoints = 0,
+                              .points = controls},
+                    Forwarding("DNP3.0", 8)});
+}
+
 // The first control of the second outstation is the third one of the line. With 2 there, "close the
 // first one's second breaker" closes the second one's first.
 TEST(Dnp3Master, TellsOfAControlAtAnotherStationsDigital) {
@@ -94,20 +114,8 @@ TEST(Dnp3Master, TellsOfAControlAtAnotherStationsDigital) {
       {"1,1,1,1", "1,4,1,3", "0", "1,0,1,1,0,1,4,0,1,4,0,1", ""},  // both of a breaker's numbers
   };
   for (const auto& c : cases) {
-    std::vector<PeerItems> peers(2);
-    peers[1].address = 2;
-    peers[0].starts = c.first;
-    peers[1].starts = c.second;
-    for (PeerItems& peer : peers) peer.control = Format("12,1,%s,0,2,0,0,0", c.mode);
-    const PortBench bench({BenchPort{.protocol = "DNP3.0",
-                                     .settings = Settings(1024, peers),
-                                     .analogs = 0,
-                                     .digitals = 8,
-                                     .counters = 0,
-                                     .controls = 4,
-                                     .setpoints = 0,
-                                     .points = c.controls},
-                           Forwarding("DNP3.0", 8)});
+    const PortBench bench =
+        TwoStations(c.first, c.second, Format("12,1,%s,0,2,0,0,0", c.mode), c.controls);
     EXPECT_EQ(Logged("masters and clouds"), c.told) << c.controls;
   }
 }
@@ -127,19 +135,8 @@ TEST(Dnp3Master, TellsOfAStationWhoseControlsBeginAmongAnothersOnes) {
       {1, 3, "0", "1,0,1,,,1,4,0,1,,,1", ""},
   };
   for (const auto& c : cases) {
-    std::vector<PeerItems> peers(2);
-    peers[1].address = 2;
-    peers[0].starts = Format("1,1,1,%d", c.first);
-    peers[1].starts = Format("1,4,1,%d", c.second);
-    for (PeerItems& peer : peers) peer.control = Format("12,1,%s,0,2,0,0,1", c.mode);
-    const PortBench bench({BenchPort{.protocol = "DNP3.0",
-                                     .settings = Settings(1024, peers),
-                                     .analogs = 0,
-                                     .digitals = 8,
-                                     .counters = 0,
-                                     .controls = 4,
-                                     .setpoints = 0,
-                                     .points = c.controls}});
+    const PortBench bench = TwoStations(Format("1,1,1,%d", c.first), Format("1,4,1,%d", c.second),
+                                        Format("12,1,%s,0,2,0,0,1", c.mode), c.controls);
     EXPECT_EQ(Logged("share control") + Logged("in control mode 0"), c.told) << c.controls;
   }
 }
