@@ -179,6 +179,7 @@ class Cloud(unittest.TestCase):
     def test_a_command_that_another_rvlp_port_obeys_is_not_called_refused(self):
         with broker.Broker() as cloud, start(ports=[cloud_port(50, "rvlp,2,,,8")]) as gateway:
             cloud.wait_subscribed(DOWN, 2)
+            cloud.expect(UP, lambda m: m.json.get("Ua") == 230)  # the pump's line is open
             for device in 8, 9:  # nobody is the second one
                 cloud.publish(DOWN, {"cmdId": 87, "devId": device, "varId": "Pump", "writeValue": 1})
             for port in 41, 50:
