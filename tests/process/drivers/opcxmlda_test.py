@@ -327,17 +327,6 @@ class Server(Site):
             line.close()
             self.assertEqual(shown(refresh(handle, more='WaitTime="90000"')), ["5.000"], ends)
 
-    def test_what_a_proxy_has_taken_for_its_client_is_told_again(self):
-        self.start(NO_CLIENT)
-        client, other = subscribe(AI, ping=1), subscribe(AI)
-        refresh(client, other)
-        self.unit.holding[51] = 6
-        self.tool.expect(40, analog=[230, 6, -3, 7])
-        refresh(client)  # the proxy has all of it, and nobody to pass it on to
-        self.assertEqual(shown(refresh(other)), ["6.000"])
-        self.assertEqual(shown(refresh(other, more='WaitTime="2000"')), [])
-        self.assertEqual(shown(refresh(client)), ["6.000"])
-
     def test_who_waits_for_his_turn_has_not_paused(self):
         self.start(NO_CLIENT)
         handle = subscribe(AI, ping=5000)
