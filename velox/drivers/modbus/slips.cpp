@@ -155,6 +155,7 @@ void LogOtherUnits(int commid, const MODBUSPORTPARAM& port) {
     const bool isLast = i + 1 == tables.rtu_num;  // what it leaves out moves nobody
     alike = alike && (isLast || tables.rtumeasurePtr[i].rtu_ainum == device.ai.count());
   }
+  if (cut < 0) return;
   // Or the units leave out what isn't used, which the line does, too.
   if (used < line && (units == all || (!alike && (all == line || units == line))))
     VLOG(

@@ -1,6 +1,9 @@
 // What the log says when the digitals and counters of a port don't add up, so that masters read the
 // next device's. It must be silent at the sites beside them, which work.
+#include <random>
+
 #include "base/text/format.h"
+#include "drivers/modbus/families/families.h"
 #include "support/runninglog.h"
 #include "unit/drivers/modbus/line.h"
 
@@ -48,6 +51,7 @@ TEST(ModbusSlips, UnitsThatArentTheDevicesTakeTheNextOnesDigitals) {
       {"3" + pump + fan + ",2,16,0,0,0,0", 21, true},
       {"2" + pump + fan, 21, true},
       {"2" + plc + ",2,16,0,0,0,0", 21, false},
+      {"2" + plc + ",2,16,0,0,0,0", 22, false},  // a spare one
       // What isn't used of the registers is left out.
       {"2,5,3,0,0,0,0,2,4,0,0,0,0", 7, false},
       {"2,5,3,0,0,0,0,1,4,0,0,0,0", 21, false},             // and the last one's analog
@@ -228,6 +232,76 @@ TEST(ModbusSlips, CountersThatBeginElsewhere) {
     const PortBench bench({Line(meters, 0, 0, counters), Served(units, 0, counters, test.points)},
                           files);
     EXPECT_EQ(Logged("counters of device"), test.told) << test.points << test.item11;
+  }
+}
+
+// Ports as somebody may have stored them, most of their counts right.
+class AnyPorts {
+ public:
+  explicit AnyPorts(unsigned number) : random_(number) {}
+
+  BenchPort port(bool forwards) {
+    const int devices = pick(1, 4);
+    std::string settings, units;
+    Points all;
+    for (int i = 1; i <= devices; ++i) {
+      const std::string file = (forwards ? "unit" : "device") + std::to_string(pick(1, 3));
+      const Points own = templated(file);
+      const std::string model{pick(1, 4) > 1 ? ""
+                                             : gDevType[random_() % gDevType.size()].m_pDevType};
+      settings += Format(",%d,,%s,1,,%s,,,,,%s,,,,,,,,,,%s", i, model.c_str(),
+                         pick(1, 5) > 1 ? "" : "10", pick(0, 1) ? "" : "1", file.c_str());
+      units += Format(",%d,%d,%d,0,0,0", near(own.analogs), near(own.digitals), near(own.counters));
+      all = {all.analogs + own.analogs, all.digitals + own.digitals, all.counters + own.counters};
+    }
+    const int shown = pick(0, 1) ? near(all.digitals) + 1 : 0;  // who is online
+    BenchPort port{.protocol = "MODBUS",
+                   .settings = Format("%d,%d,adp,1,0,3,30,0,0,%d", shown > 0, shown, devices) +
+                               settings + ",end",
+                   .forwarding = forwards,
+                   .analogs = near(all.analogs),
+                   .digitals = near(all.digitals + (shown > 0 ? devices : 0)),
+                   .counters = near(all.counters)};
+    if (pick(0, 1)) port.names = ",end\r\nrtubegin," + std::to_string(near(devices)) + units;
+    return port;
+  }
+  const PortBench::Files& files() const { return files_; }
+
+ private:
+  struct Points {
+    int analogs = 0, digitals = 0, counters = 0;
+  };
+
+  int pick(int least, int most) { return least + static_cast<int>(random_() % (most - least + 1)); }
+  int near(int count) { return pick(0, 2) ? count : std::max(count + pick(-2, 3), 0); }
+
+  Points templated(const std::string& file) {
+    const auto [known, isNew] = templates_.try_emplace(file);
+    Points& points = known->second;
+    if (!isNew) return points;
+    const bool coils = pick(0, 1);
+    const int states = pick(0, coils ? 8 : 2);
+    points = {pick(0, 4), coils ? states : 16 * states, pick(0, 2)};
+    std::string& text = files_["inf/" + file + ".inf"];
+    if (points.analogs > 0) text += Format("1,YCCMD,3,0,%d\r\n", points.analogs);
+    if (states > 0) text += Format("1,YAOXINCMD,%d,0,%d\r\n", coils ? 1 : 3, states);
+    if (points.counters > 0) text += Format("1,YMCMD,3,200,%d\r\n", 2 * points.counters);
+    if (pick(0, 1)) text += "1,YKCMD,5,1,0,0,0,0,1,0,65280,0\r\n";
+    return points;
+  }
+
+  std::mt19937 random_;
+  std::map<std::string, Points> templates_;
+  PortBench::Files files_;
+};
+
+// Whatever looks at a site as it starts sees every stored one. The sanitizers judge.
+TEST(ModbusSlips, NoLineEndsTheGateway) {
+  for (unsigned number = 1; number <= 300; ++number) {
+    AnyPorts site(number);
+    const BenchPort collecting = site.port(false), forwarding = site.port(true);
+    const PortBench bench({collecting, forwarding}, site.files());
+    EXPECT_NE(SioParam[1].ExtInfo, nullptr) << number;
   }
 }
 
