@@ -1,6 +1,7 @@
 // A port's devices are set up once all ports have been read: each gets its flavour, its runs of
 // points, its template and its topics. Then the port gets its client.
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <set>
 
@@ -137,16 +138,23 @@ std::set<std::string> ObeyedBy(const Port& port) {
 }
 
 // The log names the ports that will obey one command together: it may move two devices.
-void LogSharedCommands(const Port& port) {
+void LogSharedCommands(Port& port) {
+  port.obeyed.clear();
   const std::vector<const Port*> others = OthersAtBroker(port);
   if (others.empty()) return;
   const std::set<std::string> own = ObeyedBy(port);
+  const std::hash<std::string> hash;
+  for (const std::string& command : own) port.obeyed.push_back(hash(command));
+  std::ranges::sort(port.obeyed);
   for (const Port* other : others) {
-    std::vector<std::string> shared;
-    std::ranges::set_intersection(ObeyedBy(*other), own, std::back_inserter(shared));
-    if (!shared.empty())
-      VLOG("ports %d and %d both obey commands for %s (%zu such)\n", other->commid + 1,
-           port.commid + 1, shared.front().c_str(), shared.size());
+    std::vector<std::size_t> shared;
+    std::ranges::set_intersection(other->obeyed, port.obeyed, std::back_inserter(shared));
+    if (shared.empty()) continue;
+    const auto first = std::ranges::find_if(own, [&](const std::string& command) {
+      return std::ranges::binary_search(shared, hash(command));
+    });
+    VLOG("ports %d and %d both obey commands for %s (%zu such)\n", other->commid + 1,
+         port.commid + 1, first->c_str(), shared.size());
   }
 }
 

@@ -138,6 +138,9 @@ struct MQTT_SUBPORTPARAM {
   // What the log has said of commands lately: why they were refused, and which points aqara's name.
   std::map<std::string, double> refusals, pointsNamed;
   std::set<std::tuple<PNT_KIND, int, int>> strays;  // points of other devices that it has moved
+  // Hashes of the commands that move something, in order. Making the commands takes long, so each
+  // port's are made once.
+  std::vector<std::size_t> obeyed;
 
   int m_iWgPlus = 0;  // seconds between two heartbeats of rvlp; 0: none
   double dheartbeattime = 0;
