@@ -82,7 +82,8 @@ TEST(Samples, AControlAtAnotherDevicesDigitalIsTold) {
     EXPECT_EQ(
         Logged("masters and clouds"),
         Format("port %d: control %d is device 2's, but digital %d, by which masters and clouds "
-               "find it, is device 1's (%d such)\n",
+               "find it, is device 1's (%d such): change it only together with the masters' "
+               "lines\n",
                c.port, c.control, c.digital, c.such))
         << c.site;
   }

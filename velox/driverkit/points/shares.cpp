@@ -95,7 +95,7 @@ void LogStrayControls(int commid, std::span<const StateShare> devices,
   const int control = DiTable(port)[first].ControlNo;
   VLOG(
       "port %d: control %d is device %d's, but digital %d, by which masters and clouds find it, is "
-      "device %d's (%d such)\n",
+      "device %d's (%d such): change it only together with the masters' lines\n",
       commid + 1, control + 1, controls[control] + 1, first + 1, owners[first] + 1, strays);
 }
 

@@ -108,7 +108,7 @@ TEST(Dnp3Master, TellsOfAControlAtAnotherStationsDigital) {
       {"1,1,1,1", "1,4,1,3", "1", "1,0,2,4,0,2", ""},
       {"1,1,1,1", "1,4,1,2", "1", "1,0,2,4,0,2",
        "port 1: control 2 is device 2's, but digital 2, by which masters and clouds find it, is "
-       "device 1's (1 such)\n"},
+       "device 1's (1 such): change it only together with the masters' lines\n"},
       {"1,1,1,1", "1,4,1,3", "1", "1,0,1,7,0,1,4,0,2", ""},  // a spare digital behind all inputs
       {"1,1,1,1", "1,4,1,3", "0", ",,1,1,0,1,,,1,4,0,1", ""},
       {"1,1,1,1", "1,4,1,3", "0", "1,0,1,1,0,1,4,0,1,4,0,1", ""},  // both of a breaker's numbers

@@ -147,7 +147,7 @@ TEST(ModbusConfig, AControlAtAnotherDevicesDigital) {
   const auto told = [](int control, int device, int digital, int other, int such) {
     return Format(
         "port 1: control %d is device %d's, but digital %d, by which masters and clouds find it, "
-        "is device %d's (%d such)\n",
+        "is device %d's (%d such): change it only together with the masters' lines\n",
         control, device, digital, other, such);
   };
   const struct {
