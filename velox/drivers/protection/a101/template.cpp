@@ -99,6 +99,7 @@ bool HasNumber(const kit::Item& item) { return item.text.find_first_of("01234567
 // Twice: above 0 for closing, an unused item, the device's number. False when the items have moved.
 bool ReadDirections(kit::Items items, int number, A101YKUNIT& unit) {
   bool first = false;  // there is a first number
+  int closes = 0;      // without a number
   for (const bool second : {false, true}) {
     const kit::Item direction = items.next(), unused = items.next();
     kit::Item point = items.next();
@@ -109,6 +110,7 @@ bool ReadDirections(kit::Items items, int number, A101YKUNIT& unit) {
       if (!first) return false;
       point = later;
     }
+    if (direction.number() > 0 && !HasNumber(point) && ++closes == 2) return false;
     first = IsNumber(point);
     if (!point.empty())
       (direction.number() > 0 ? unit.m_sYkClose : unit.m_sYkOpen) = {

@@ -799,6 +799,7 @@ TEST(A101, AControlWithACommaTooManyOrTooFewOperatesNothing) {
       {",YK,1,1,,7,0,,8\n,,2,,1,,1号合闸,9,0,1号分闸,10"},
       {",YK,1,1,,7,0,,8\n,,2,,1,合闸9,0,分闸,10"},
       {",YK,1,1,,7,0,,8\n,1号,,2,,,合闸,9,1,分闸,10"},
+      {",YK,1,1,,7,0,,8\n,,2,,1,,,11"},  // it only closes
       {",YK,1,1,,7,0,,8\n,,2,,1,,9,0,,10,,", "0A"},
       {",YK,2,1,close,9,,open,10", "0A"},
       {",YK,2,1,1号断路器合闸,9,,1号断路器分闸,10", "0A"},
@@ -841,6 +842,12 @@ TEST(A101, AControlThatIsNotReadKeepsItsNumber) {
     const auto& devices = protection::BlockOf<a101::Port>(0)->m_psDevice;
     EXPECT_EQ(devices[1].sYkConfig[1].m_sYkOpen.m_iYkYtPointNo, 4);
   }
+  // The first one's template is the others', too.
+  const std::string other = kOld + 1;
+  const Line line("3," + std::string(kOld) + "2" + other + "3" + other,
+                  ",YK,1,1,,7,0,,8\n,,2,,1,,,11");
+  const auto& devices = protection::BlockOf<a101::Port>(0)->m_psDevice;
+  EXPECT_EQ(devices[2].sYkConfig[0].m_sYkOpen.m_iYkYtPointNo, 5);
 }
 
 TEST(A101, GroundInformationOfAGroupThatWasAskedFor) {
