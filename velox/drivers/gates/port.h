@@ -106,17 +106,24 @@ struct Command {
 struct Server {
   DWORD address = 0;  // 0: not known yet
   int port = 0;       // 0: as the port that calls it is configured
-  bool operator==(const Server&) const = default;
+  auto operator<=>(const Server&) const = default;
+};
+
+struct Arrival {
+  double time = 0;
+  std::optional<std::pair<int, int>> opens;  // the numbers of a control's gate
 };
 
 struct Downlink {
-  std::deque<double> arrivals;  // of the packets in the ring
-  int rear = 0;                 // the ring's, when it was last looked at
+  std::deque<Arrival> arrivals;  // of the packets in the ring
+  int rear = 0;                  // the ring's, when it was last looked at
   std::optional<Command> command;
   bool messageOpen = false;  // answers have gone up, and their message has no last one yet
   Server lastHeard;          // of the registered gate that spoke last
   int ownPort = 0;           // the port's configured number
-  DWORD unreached = 0;       // the address of the last one that was never reached
+  Server unreached;          // the last one that was never reached
+  // The last two times that a turnstile hasn't answered in its full time, while others waited.
+  std::map<Server, std::pair<double, double>> silences;
 };
 
 enum class Online { kOff, kHeard, kProbing };

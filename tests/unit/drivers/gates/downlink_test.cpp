@@ -32,6 +32,24 @@ class Downlink : public testing::Test {
     return all;
   }
 
+  void speak(int commid, const std::string& gate, bool registers) {
+    const std::string record = R"({"BaseInfo":{"GateNo":"T)" + gate + R"(","status":0}})";
+    bench.say(registers ? "GET " + kApi +
+                              "/reg?RegionNo=R&RegionType=1&GateType=3&GateDirection=0&GateNo=T" +
+                              gate + "&GatePort=" + gate + "&GateChannel=2&HttpServerPort=90" +
+                              gate + " HTTP/1.1\r\n\r\n"
+                        : "POST " + kApi + "/endx HTTP/1.1\r\nContent-Length: " +
+                              std::to_string(record.size()) + "\r\n\r\n" + record,
+              commid);
+  }
+
+  // What the next turnstile is sent.
+  std::string connected() {
+    bench.run(60ms);
+    bench.open(2);
+    return bench.next(2);
+  }
+
   static int heldBytes() {
     const CPSBSMZZJ_MQTT_PACKET_DBUF& ring = offlineCpsbSmzzjMqttPacketDataBuf[2];
     int bytes = 0;
@@ -105,16 +123,6 @@ TEST_F(Downlink, OnlySuccessIsSuccessAndARefusalEnds) {
 TEST_F(Downlink, ACommandGoesToTheGateThatItNames) {
   SioParam[0].NetCommIpAddr = inet_addr("10.0.0.1");
   SioParam[3].NetCommIpAddr = inet_addr("10.0.0.3");
-  const auto speak = [this](int commid, const std::string& gate, bool registers) {
-    const std::string record = R"({"BaseInfo":{"GateNo":"T)" + gate + R"(","status":0}})";
-    bench.say(registers ? "GET " + kApi +
-                              "/reg?RegionNo=R&RegionType=1&GateType=3&GateDirection=0&GateNo=T" +
-                              gate + "&GatePort=" + gate + "&GateChannel=2&HttpServerPort=90" +
-                              gate + " HTTP/1.1\r\n\r\n"
-                        : "POST " + kApi + "/endx HTTP/1.1\r\nContent-Length: " +
-                              std::to_string(record.size()) + "\r\n\r\n" + record,
-              commid);
-  };
   speak(0, "1", true);
   speak(3, "5", true);
   bench.run(60ms);
@@ -141,6 +149,64 @@ TEST_F(Downlink, ACommandGoesToTheGateThatItNames) {
   EXPECT_EQ(uploaded(), Texts{R"(3. [{"Code":"00001"}])"});
   bench.open(2);
   EXPECT_THAT(bench.next(2), HasSubstr("Host:10.0.0.1:901\r\n"));
+}
+
+// It takes connections, or has lost its power behind its last word. Both are one computer's.
+TEST_F(Downlink, ATurnstileThatAnswersNothingKeepsNobodyElseShut) {
+  const std::string done = R"([{"Code":"00000"}])";
+  const struct {
+    int type, behind, gate;
+    std::chrono::seconds patience, quiet = 0s;  // 0: it is awaited
+  } cases[] = {{401, 401, 1, 10s}, {101, 401, 1, 10s}, {101, 401, 1, 1s}, {401, 401, 1, 10s, 40s},
+               {101, 101, 1, 0s},  {401, 401, 1, 10s}, {101, 401, 5, 0s}};
+  SioParam[0].NetCommIpAddr = SioParam[3].NetCommIpAddr = inet_addr("10.0.0.1");
+  SioParam[2].m_psVelox->RetryTime = 30;
+  speak(0, "1", true);
+  speak(3, "5", true);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto give = [&](int type, int gate) {
+      order(type, type == 101 ? R"({"picture":"p"})" : open, true, 1, gate);
+    };
+    const auto told = [](int type, const std::string& text) {
+      return Texts{(type == 101 ? "3. " : "5. ") + text};
+    };
+    bench.run(c.quiet);
+    give(c.type, 5);
+    bench.run(5s);  // it is slow to take them
+    EXPECT_THAT(connected(), HasSubstr("Host:10.0.0.1:905\r\n"));
+    give(c.behind, c.gate);
+    bench.run((c.patience > 0s ? c.patience : 12s) - 100ms);
+    EXPECT_EQ(uploaded(), Texts{});
+    if (c.patience > 0s) {
+      bench.run(200ms);
+      EXPECT_EQ(uploaded(), told(c.type, R"([{"Code":"00001"}])"));
+    } else {
+      bench.reply(done, 2);
+      EXPECT_EQ(uploaded(), told(c.type, done));
+    }
+    EXPECT_THAT(connected(), HasSubstr("Host:10.0.0.1:90" + std::to_string(c.gate) + "\r\n"));
+    bench.reply(done, 2);
+    EXPECT_EQ(uploaded(), told(c.behind, done));
+  }
+}
+
+TEST_F(Downlink, ATurnstileHasItsTimeWhileNobodyElseWaits) {
+  const std::string done = R"([{"Code":"00000"}])";
+  SioParam[2].m_psVelox->RetryTime = 40;
+  speak(0, "1", true);
+  order(101, R"({"picture":"p"})");
+  EXPECT_EQ(Target(connected()), "/pic");
+  order(401, open, true, 1, 2);  // the only one has all gates
+  bench.run(20s);
+  EXPECT_EQ(uploaded(), Texts{});
+  bench.reply(done, 2);
+  EXPECT_EQ(uploaded(), Texts{"3. " + done});
+
+  EXPECT_EQ(Target(connected()), "/dctl");
+  speak(3, "5", true);
+  bench.run(31s);
+  EXPECT_EQ(uploaded(), Texts{});
 }
 
 // Its passage is what the cloud answers with a command.

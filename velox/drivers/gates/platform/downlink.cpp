@@ -29,6 +29,9 @@ constexpr int kMostTries = 3;  // of face data
 // Seconds that a command waits for a turnstile that is away, while there are others behind it; and
 // when the last one was given up for the same turnstile.
 constexpr double kPatience = 10, kLittlePatience = 1;
+// Its answer has as long, but the full time only twice in so many seconds: one long answer is no
+// habit.
+constexpr double kMemory = 60;
 
 struct Kind {
   const char* messageType;
@@ -91,9 +94,29 @@ void Refuse(Port& port, const std::string& why) {
 bool HasWaited(const Port& port, double now) {
   const Command& command = *port.downlink.command;
   if (IsControl(command) && kit::Passed(now, command.arrived, kit::kLongestWait)) return true;
-  const bool again = port.downlink.unreached == SioParam[port.commid].NetCommIpAddr;
+  const bool again = port.downlink.unreached == Called(port);
   return !port.downlink.arrivals.empty() && CallsSeveral(&port) &&
          kit::Passed(now, command.taken, again ? kLittlePatience : kPatience);
+}
+
+std::pair<int, int> GateOf(const Command& command) {
+  return {command.sensorDeviceId, command.portId};
+}
+
+// The same for a command that has left. Only controls of other gates count: a turnstile may need
+// long for a face.
+bool IsGivenUp(Port& port, double now) {
+  Downlink& downlink = port.downlink;
+  const auto isOthers = [gate = GateOf(*downlink.command)](const Arrival& arrival) {
+    return arrival.opens && arrival.opens != gate;
+  };
+  auto& [older, newer] = downlink.silences[Called(port)];
+  const bool again = !kit::Passed(now, older, kMemory);
+  if (!kit::Passed(now, port.line.lastSend, again ? kLittlePatience : kPatience) ||
+      std::ranges::none_of(downlink.arrivals, isOthers) || !CallsSeveral(&port))
+    return false;
+  if (!again) older = std::exchange(newer, now);
+  return true;
 }
 
 Command CommandOf(const CPSBSMZZJ_MQTT_PACKET_DEF& packet) {
@@ -110,7 +133,7 @@ bool TakeFromRing(Port& port, double now) {
   if (DelGetOfflineCpsbSmzzjMqttPacketData(port.commid, &packet) == 0) return false;
   Downlink& downlink = port.downlink;
   Command command = CommandOf(packet);
-  command.arrived = downlink.arrivals.front();
+  command.arrived = downlink.arrivals.front().time;
   command.taken = now;
   std::free(packet.ptrCpsbSmzzjMqttPacketData);
   downlink.arrivals.pop_front();
@@ -211,19 +234,28 @@ void CheckArrivals(Port& port, double now) {
   // A full ring has lost its oldest ones.
   while (downlink.arrivals.size() > known) downlink.arrivals.pop_front();
   for (int place = static_cast<int>(downlink.arrivals.size()); place < held; ++place) {
+    downlink.arrivals.push_back({.time = now});
     const CPSBSMZZJ_MQTT_PACKET_DEF& packet =
         ring.ptrCpsbSmzzjMqttData[(ring.iFront + place) % kOfflineEntries];
     if (packet.iPortNo != port.m_iPeerPortNo || port.gates.empty()) continue;
     Command command = CommandOf(packet);
     command.kind = KindOf(Json::Parse(command.text));
-    if (command.kind == 0 || !IsTooLong(port, command)) continue;
-    EmptyOfflineCpsbSmzzjMqttPacket(port.commid, place);
-    RefuseAtOnce(port, std::move(command));
+    if (command.kind == 0) continue;
+    if (IsTooLong(port, command)) {
+      EmptyOfflineCpsbSmzzjMqttPacket(port.commid, place);
+      RefuseAtOnce(port, std::move(command));
+    } else if (IsControl(command)) {
+      downlink.arrivals.back().opens = GateOf(command);
+    }
   }
-  downlink.arrivals.resize(held, now);
 }
 
 }  // namespace
+
+Server Called(const Port& port) {
+  const SIO_PARAM_DEF& link = SioParam[port.commid];
+  return {link.NetCommIpAddr, static_cast<int>(link.NetPort)};
+}
 
 void TakeCommand(Port& port, double now) {
   Downlink& downlink = port.downlink;
@@ -233,11 +265,16 @@ void TakeCommand(Port& port, double now) {
     if (!downlink.command && !TakeFromRing(port, now)) return;
     if (!downlink.command) continue;
     const bool first = !line.waiting.empty() && line.waiting.front().command;
-    if (first && line.inFlight) return;
-    const bool hasWaited = HasWaited(port, now);
+    const bool hasLeft = first && line.inFlight;
+    if (hasLeft) {
+      if (!IsGivenUp(port, now)) return;
+      CloseLine(port);  // to a late answer
+      if (!downlink.command) continue;
+    }
+    const bool hasWaited = hasLeft || HasWaited(port, now);
     const std::string why = hasWaited ? "it has waited too long" : DialGate(port);
     if (why.empty()) return;
-    if (hasWaited) downlink.unreached = SioParam[port.commid].NetCommIpAddr;
+    if (hasWaited && !hasLeft) downlink.unreached = Called(port);
     std::erase_if(line.waiting, [](const Outgoing& request) { return request.command; });
     if (first) line.failedTries = 0;
     Refuse(port, why);

@@ -16,6 +16,7 @@ void TakeCommand(Port& port, double now);
 void MakeCPSBSMZZJMQTTOfflineDataPacket(Port& port);               // queues its request
 void ProvCpsbSmzzjDataProcess(Port& port, std::string_view body);  // the turnstile has taken it
 void CommandFailed(Port& port, const std::string& why);            // or not
+Server Called(const Port& port);
 bool LeavesOnce(const Port& port, const Outgoing& request);
 
 // The same three services, for the person of a gate record: 0 face data, 1 that person's control,

@@ -191,7 +191,8 @@ void ProvCPSBSMZZJPortDataProcess(Port& port, const Outgoing& request, int type,
     LogType(__func__, type);
 
   if (request.command) {
-    port.downlink.unreached = 0;
+    port.downlink.unreached = {};
+    port.downlink.silences.erase(Called(port));
     if (reply.succeeded())
       ProvCpsbSmzzjDataProcess(port, body);
     else
