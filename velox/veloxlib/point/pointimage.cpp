@@ -14,7 +14,7 @@
 #include "records/state.h"
 #include "records/upward.h"
 
-unsigned ImageChanges;
+std::atomic<unsigned> ImageChanges;
 
 namespace {
 
@@ -266,7 +266,7 @@ int WritePoint(int commid, int point, void* record, BYTE type, BYTE attr, bool t
   const int done =
       type == PNT_DI ? WriteDigital(write, record, attr) : WriteMeasured(write, record, attr);
   const SHOWN after = ShownBy(*kind, stored);
-  ImageChanges += after != before;
+  if (after != before) ++ImageChanges;
   if (after.state != before.state) {
     if (known) TellValidity(write, attr);
     if (traffic && before.state == 0) NoteFirstValue(kind->kind, master, point);

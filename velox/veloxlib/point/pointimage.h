@@ -3,6 +3,7 @@
 // forwarding one (SetPorvPntMsg, GetPorvPntMsg). 1 when done, 0 when refused.
 #pragma once
 
+#include <atomic>
 #include <string>
 
 #include "base/types.h"
@@ -25,8 +26,9 @@ void ListenAnew();
 // What a digital shows for a state of its device, and the other way round. PNT_ATTR says which of
 // them a write takes.
 BYTE ShownStatus(int commid, int point, BYTE status);
-// Grows when a collecting point's value, state or validity changes.
-extern unsigned ImageChanges;
+// Grows when a collecting point's value, state or validity changes. Drivers' threads may do
+// that while the main thread still sets up other ports, without a common lock.
+extern std::atomic<unsigned> ImageChanges;
 int get_according_point_by_name_complex(int commid, const char* name, int* master_port,
                                         int* pnt_type);
 
