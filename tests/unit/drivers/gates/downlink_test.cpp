@@ -5,6 +5,7 @@
 #include "drivers/gates/gates.h"
 #include "gatebench.h"
 #include "records/offlinedata.h"
+#include "support/deafpeer.h"
 
 namespace {
 
@@ -189,6 +190,22 @@ TEST_F(Downlink, ATurnstileThatAnswersNothingKeepsNobodyElseShut) {
     bench.reply(done, 2);
     EXPECT_EQ(uploaded(), told(c.behind, done));
   }
+}
+
+// The system would deliver it as soon as the network is back.
+TEST_F(Downlink, AControlThatWasToldAsFailedOpensNothingLater) {
+  DeafPeer lost;
+  SioParam[2].m_psVelox->RetryTime = 30;
+  speak(0, "1", true);
+  speak(3, "5", true);
+  order(401, open, true, 1, 5);
+  EXPECT_EQ(Target(connected()), "/dctl");
+  SioParam[2].CommSock = lost.deadLine();
+  lost.accept();
+  order(401, open);
+  bench.run(11s);
+  EXPECT_EQ(uploaded(), Texts{refused});
+  EXPECT_LT(lost.hears().size(), 10000u);
 }
 
 TEST_F(Downlink, ATurnstileHasItsTimeWhileNobodyElseWaits) {

@@ -16,6 +16,7 @@
 #include "drivers/gates/terminal/registry.h"
 #include "drivers/gates/texts.h"
 #include "port/netsocket.h"
+#include "port/unheard.h"
 #include "records/offlinedata.h"
 #include "records/state.h"
 
@@ -268,7 +269,8 @@ void TakeCommand(Port& port, double now) {
     const bool hasLeft = first && line.inFlight;
     if (hasLeft) {
       if (!IsGivenUp(port, now)) return;
-      CloseLine(port);  // to a late answer
+      DropUnheard(port.commid);  // or the network may deliver it later
+      CloseLine(port);           // to a late answer
       if (!downlink.command) continue;
     }
     const bool hasWaited = hasLeft || HasWaited(port, now);
