@@ -14,6 +14,7 @@
 #include "mqtt/console.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "port/unheard.h"
 #include "records/state.h"
 
 namespace gates {
@@ -217,6 +218,8 @@ void SendNext(Port& port, double now) {
 }
 
 void CloseLine(Port& port) {
+  // A control is told as failed now. The network may deliver it later.
+  if (port.line.inFlight && LeavesOnce(port, port.line.waiting.front())) DropUnheard(port.commid);
   CloseNetPort(port.commid, 0, 0, 0, "gates", __LINE__);
   FollowConnection(port);
 }

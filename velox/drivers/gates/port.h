@@ -111,19 +111,24 @@ struct Server {
 
 struct Arrival {
   double time = 0;
-  std::optional<std::pair<int, int>> opens;  // the numbers of a control's gate
+  std::optional<std::pair<int, int>> gate;  // its numbers, if the command can be used
+  bool isControl = false;
+};
+
+// When others last waited for a turnstile in vain, and whether it had heard what it was asked.
+struct Vain {
+  double last = 0;
+  bool heard = false;
 };
 
 struct Downlink {
   std::deque<Arrival> arrivals;  // of the packets in the ring
   int rear = 0;                  // the ring's, when it was last looked at
   std::optional<Command> command;
-  bool messageOpen = false;  // answers have gone up, and their message has no last one yet
-  Server lastHeard;          // of the registered gate that spoke last
-  int ownPort = 0;           // the port's configured number
-  Server unreached;          // the last one that was never reached
-  // The last two times that a turnstile hasn't answered in its full time, while others waited.
-  std::map<Server, std::pair<double, double>> silences;
+  bool messageOpen = false;       // answers have gone up, and their message has no last one yet
+  Server lastHeard;               // of the registered gate that spoke last
+  int ownPort = 0;                // the port's configured number
+  std::map<Server, Vain> inVain;  // until it answers a command
 };
 
 enum class Online { kOff, kHeard, kProbing };

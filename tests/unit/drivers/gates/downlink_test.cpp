@@ -152,14 +152,27 @@ TEST_F(Downlink, ACommandGoesToTheGateThatItNames) {
   EXPECT_THAT(bench.next(2), HasSubstr("Host:10.0.0.1:901\r\n"));
 }
 
-// It takes connections, or has lost its power behind its last word. Both are one computer's.
+// It takes connections, or not, or has lost its power behind its last word. Both are one
+// computer's.
 TEST_F(Downlink, ATurnstileThatAnswersNothingKeepsNobodyElseShut) {
   const std::string done = R"([{"Code":"00000"}])";
+  constexpr std::chrono::seconds kAwaited = 1h;
   const struct {
+    bool leaves;  // before others wait
     int type, behind, gate;
-    std::chrono::seconds patience, quiet = 0s;  // 0: it is awaited
-  } cases[] = {{401, 401, 1, 10s}, {101, 401, 1, 10s}, {101, 401, 1, 1s}, {401, 401, 1, 10s, 40s},
-               {101, 101, 1, 0s},  {401, 401, 1, 10s}, {101, 401, 5, 0s}};
+    std::chrono::seconds patience, quiet = 0s;
+  } cases[] = {{true, 401, 401, 1, 10s},
+               {false, 401, 401, 1, 0s, 15s},  // it hears, and would open later
+               {false, 401, 401, 1, 10s, 16s},
+               {true, 401, 401, 1, 10s},
+               {true, 101, 401, 1, 1s},
+               {true, 101, 101, 1, kAwaited},
+               {true, 101, 401, 1, 10s},
+               {true, 101, 401, 5, kAwaited},
+               {false, 101, 101, 1, 10s},
+               {false, 101, 101, 1, 1s},
+               {false, 401, 101, 1, 1s},
+               {false, 101, 401, 5, kAwaited}};
   SioParam[0].NetCommIpAddr = SioParam[3].NetCommIpAddr = inet_addr("10.0.0.1");
   SioParam[2].m_psVelox->RetryTime = 30;
   speak(0, "1", true);
@@ -172,17 +185,23 @@ TEST_F(Downlink, ATurnstileThatAnswersNothingKeepsNobodyElseShut) {
     const auto told = [](int type, const std::string& text) {
       return Texts{(type == 101 ? "3. " : "5. ") + text};
     };
+    bench.close(2);
     bench.run(c.quiet);
     give(c.type, 5);
-    bench.run(5s);  // it is slow to take them
-    EXPECT_THAT(connected(), HasSubstr("Host:10.0.0.1:905\r\n"));
+    if (c.leaves) {
+      bench.run(5s);  // it is slow to take them
+      EXPECT_THAT(connected(), HasSubstr("Host:10.0.0.1:905\r\n"));
+    }
     give(c.behind, c.gate);
-    bench.run((c.patience > 0s ? c.patience : 12s) - 100ms);
+    bench.run(std::max<std::chrono::milliseconds>(std::min(c.patience, 12s) - 100ms, 0ms));
     EXPECT_EQ(uploaded(), Texts{});
-    if (c.patience > 0s) {
+    if (c.patience != kAwaited) {
       bench.run(200ms);
       EXPECT_EQ(uploaded(), told(c.type, R"([{"Code":"00001"}])"));
     } else {
+      if (!c.leaves) {
+        EXPECT_THAT(connected(), HasSubstr("Host:10.0.0.1:905\r\n"));
+      }
       bench.reply(done, 2);
       EXPECT_EQ(uploaded(), told(c.type, done));
     }
@@ -194,18 +213,25 @@ TEST_F(Downlink, ATurnstileThatAnswersNothingKeepsNobodyElseShut) {
 
 // The system would deliver it as soon as the network is back.
 TEST_F(Downlink, AControlThatWasToldAsFailedOpensNothingLater) {
-  DeafPeer lost;
-  SioParam[2].m_psVelox->RetryTime = 30;
   speak(0, "1", true);
   speak(3, "5", true);
-  order(401, open, true, 1, 5);
-  EXPECT_EQ(Target(connected()), "/dctl");
-  SioParam[2].CommSock = lost.deadLine();
-  lost.accept();
+  for (const bool othersWait : {false, true}) {
+    DeafPeer lost;
+    SioParam[2].m_psVelox->RetryTime = othersWait ? 30 : 3;
+    order(401, open, true, 1, 5);
+    EXPECT_EQ(Target(connected()), "/dctl");
+    SioParam[2].CommSock = lost.deadLine();
+    lost.accept();
+    if (othersWait) order(401, open);
+    bench.run(11s);
+    EXPECT_EQ(uploaded(), Texts{refused});
+    EXPECT_LT(lost.hears().size(), 10000u) << othersWait;
+  }
+  EXPECT_THAT(connected(), HasSubstr(":901\r\n"));
+  bench.reply(R"([{"Code":"00000"}])", 2);
+  order(401, open, true, 1, 5);  // it hasn't heard the last one, so the next one may leave
   order(401, open);
-  bench.run(11s);
-  EXPECT_EQ(uploaded(), Texts{refused});
-  EXPECT_LT(lost.hears().size(), 10000u);
+  EXPECT_THAT(connected(), HasSubstr(":905\r\n"));
 }
 
 TEST_F(Downlink, ATurnstileHasItsTimeWhileNobodyElseWaits) {

@@ -27,12 +27,8 @@ constexpr char kMaker[] = "MakeCPSBSMZZJMQTTOfflineDataPacket";
 constexpr std::size_t kMostEntries = 300, kLongestPiece = 254;
 constexpr int kMostDroppedATick = 100;
 constexpr int kMostTries = 3;  // of face data
-// Seconds that a command waits for a turnstile that is away, while there are others behind it; and
-// when the last one was given up for the same turnstile.
-constexpr double kPatience = 10, kLittlePatience = 1;
-// Its answer has as long, but the full time only twice in so many seconds: one long answer is no
-// habit.
-constexpr double kMemory = 60;
+// Seconds that a command may keep others waiting; and once it was in vain within so many.
+constexpr double kPatience = 10, kLittlePatience = 1, kMemory = 30;
 
 struct Kind {
   const char* messageType;
@@ -91,33 +87,42 @@ void Refuse(Port& port, const std::string& why) {
   ProvCpsbSmzzjDataProcess(port, R"({"Code":"00001"})");
 }
 
-// Face data outlives an outage of its turnstile, unless others may be waiting for theirs.
-bool HasWaited(const Port& port, double now) {
-  const Command& command = *port.downlink.command;
-  if (IsControl(command) && kit::Passed(now, command.arrived, kit::kLongestWait)) return true;
-  const bool again = port.downlink.unreached == Called(port);
-  return !port.downlink.arrivals.empty() && CallsSeveral(&port) &&
-         kit::Passed(now, command.taken, again ? kLittlePatience : kPatience);
-}
-
 std::pair<int, int> GateOf(const Command& command) {
   return {command.sensorDeviceId, command.portId};
 }
 
-// The same for a command that has left. Only controls of other gates count: a turnstile may need
-// long for a face.
-bool IsGivenUp(Port& port, double now) {
-  Downlink& downlink = port.downlink;
-  const auto isOthers = [gate = GateOf(*downlink.command)](const Arrival& arrival) {
-    return arrival.opens && arrival.opens != gate;
+// For another gate. Behind a command that has left only controls count: a turnstile may need long
+// for a face.
+bool OthersWait(const Port& port, bool hasLeft) {
+  const auto isOthers = [=, gate = GateOf(*port.downlink.command)](const Arrival& arrival) {
+    return arrival.gate && arrival.gate != gate && (arrival.isControl || !hasLeft);
   };
-  auto& [older, newer] = downlink.silences[Called(port)];
-  const bool again = !kit::Passed(now, older, kMemory);
-  if (!kit::Passed(now, port.line.lastSend, again ? kLittlePatience : kPatience) ||
-      std::ranges::none_of(downlink.arrivals, isOthers) || !CallsSeveral(&port))
-    return false;
-  if (!again) older = std::exchange(newer, now);
+  return std::ranges::any_of(port.downlink.arrivals, isOthers) && CallsSeveral(&port);
+}
+
+// Others have waited long enough for the turnstile that is called. A face may come late. A control
+// may not: its answer has the full time, and it doesn't leave for one that hears and keeps silent.
+bool IsGivenUp(Port& port, bool hasLeft, double now) {
+  if (!OthersWait(port, hasLeft)) return false;
+  const Command& command = *port.downlink.command;
+  Vain& vain = port.downlink.inVain[Called(port)];
+  const bool again = !kit::Passed(now, vain.last, kMemory);
+  if (again && vain.heard && IsControl(command) && !hasLeft) return true;
+  const double patience = again && !(IsControl(command) && hasLeft) ? kLittlePatience : kPatience;
+  if (!kit::Passed(now, hasLeft ? port.line.lastSend : command.taken, patience)) return false;
+  vain = {now, hasLeft && !HasUnheard(port.commid)};
   return true;
+}
+
+// Why the present command fails; "" while it doesn't.
+std::string WhyItFails(Port& port, bool hasLeft, double now) {
+  const Command& command = *port.downlink.command;
+  const std::string late = "it has waited too long";
+  if (!hasLeft) {
+    if (IsControl(command) && kit::Passed(now, command.arrived, kit::kLongestWait)) return late;
+    if (const std::string why = DialGate(port); !why.empty()) return why;
+  }
+  return IsGivenUp(port, hasLeft, now) ? late : "";
 }
 
 Command CommandOf(const CPSBSMZZJ_MQTT_PACKET_DEF& packet) {
@@ -245,8 +250,8 @@ void CheckArrivals(Port& port, double now) {
     if (IsTooLong(port, command)) {
       EmptyOfflineCpsbSmzzjMqttPacket(port.commid, place);
       RefuseAtOnce(port, std::move(command));
-    } else if (IsControl(command)) {
-      downlink.arrivals.back().opens = GateOf(command);
+    } else {
+      downlink.arrivals.back() = {now, GateOf(command), IsControl(command)};
     }
   }
 }
@@ -267,16 +272,10 @@ void TakeCommand(Port& port, double now) {
     if (!downlink.command) continue;
     const bool first = !line.waiting.empty() && line.waiting.front().command;
     const bool hasLeft = first && line.inFlight;
-    if (hasLeft) {
-      if (!IsGivenUp(port, now)) return;
-      DropUnheard(port.commid);  // or the network may deliver it later
-      CloseLine(port);           // to a late answer
-      if (!downlink.command) continue;
-    }
-    const bool hasWaited = hasLeft || HasWaited(port, now);
-    const std::string why = hasWaited ? "it has waited too long" : DialGate(port);
+    const std::string why = WhyItFails(port, hasLeft, now);
     if (why.empty()) return;
-    if (hasWaited && !hasLeft) downlink.unreached = Called(port);
+    if (hasLeft) CloseLine(port);  // to a late answer
+    if (!downlink.command) continue;
     std::erase_if(line.waiting, [](const Outgoing& request) { return request.command; });
     if (first) line.failedTries = 0;
     Refuse(port, why);

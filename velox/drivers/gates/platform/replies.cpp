@@ -191,8 +191,7 @@ void ProvCPSBSMZZJPortDataProcess(Port& port, const Outgoing& request, int type,
     LogType(__func__, type);
 
   if (request.command) {
-    port.downlink.unreached = {};
-    port.downlink.silences.erase(Called(port));
+    port.downlink.inVain.erase(Called(port));
     if (reply.succeeded())
       ProvCpsbSmzzjDataProcess(port, body);
     else
