@@ -234,6 +234,18 @@ TEST_F(Downlink, AControlThatWasToldAsFailedOpensNothingLater) {
   EXPECT_THAT(connected(), HasSubstr(":905\r\n"));
 }
 
+// It has refused calls for a while, so the port rests.
+TEST_F(Downlink, ATurnstileThatHasRestartedIsCalledAtOnce) {
+  speak(0, "1", true);
+  for (const bool ordered : {false, true}) {
+    if (ordered) order(401, open);
+    bench.run(60ms);
+    SioParam[2].iCreateFailCnt = 12;
+    speak(0, "1", true);
+    EXPECT_EQ(SioParam[2].iCreateFailCnt, 0) << ordered;
+  }
+}
+
 TEST_F(Downlink, ATurnstileHasItsTimeWhileNobodyElseWaits) {
   const std::string done = R"([{"Code":"00000"}])";
   SioParam[2].m_psVelox->RetryTime = 40;

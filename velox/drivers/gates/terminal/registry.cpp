@@ -359,6 +359,8 @@ void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate) {
   if (std::exchange(gate.HttpServerIp, address) != address) SaveList();
   downlink->downlink.lastHeard = ServerOf(gate);
   if (!downlink->downlink.command) Dial(*downlink, ServerOf(gate));
+  SIO_PARAM_DEF& link = SioParam[downlink->commid];
+  if (link.NetCommIpAddr == address) link.iCreateFailCnt = 0;  // no rest: it is there
 }
 
 std::string DialGate(Port& downlink) {
