@@ -114,7 +114,7 @@ class Service(unittest.TestCase):
                     for path, form, _ in service.requests if path == "/alarms"]
         wait_for(lambda: len(windows()) >= 5, "five requests for alarms")
         starts, ends = zip(*[map(datetime.datetime.fromisoformat, w) for w in windows()[:5]])
-        self.assertEqual(starts, (starts[0],) * 4 + (ends[3] - datetime.timedelta(minutes=1),))
+        self.assertEqual(starts, (starts[0],) * 5)  # the service's clock may be behind
         self.assertGreater(ends[3], starts[0])
         tool.expect(40, digital=[1, None, None, None, 1, None])
 

@@ -8,8 +8,8 @@
 #include <cmath>
 #include <cstdio>
 #include <ctime>
+#include <map>
 #include <optional>
-#include <set>
 #include <vector>
 
 #include "base/text/format.h"
@@ -56,8 +56,11 @@ enum Request : BYTE { kDeviceState = 1, kAlarmQuery = 2 };
 
 constexpr WORD kPause = 100;         // ms
 constexpr double kLongestWait = 30;  // seconds, for an answer
-constexpr double kOverlap = 60;      // seconds
-constexpr double kClosing = 0.5;     // seconds in which a service closes behind its answer
+// Seconds by which a window begins before the last one's end, for the service's clock may be that
+// far behind. The short ones: before the start, and where alarms have no date of their own.
+constexpr double kOverlap = 600, kShortOverlap = 60;
+constexpr double kMemory = 1200;  // seconds, for alarms: a clock that is set brings old ones again
+constexpr double kClosing = 0.5;  // seconds in which a service closes behind its answer
 // After a long outage one answer holds all its alarms.
 constexpr std::size_t kLongestAnswer = std::size_t{4} << 20;
 constexpr kit::SenderRules kRules{.tag = 1, .shortest = 3, .countTimeouts = true};
@@ -77,8 +80,10 @@ struct ToldAlarm {
 
 // What has been told, over either line of a pair.
 struct Told {
-  double until = 0;                // the next window starts there
-  std::set<ToldAlarm> lastAlarms;  // that window may bring them again
+  double until = 0;     // the next window starts there
+  double earliest = 0;  // and none starts before that
+  bool dated = true;    // or only the window tells an alarm from the next one of its kind
+  std::map<ToldAlarm, double> alarms;  // when an answer has brought them last
 };
 Told& ToldOn(int commid) { return kit::OfPair<Told>(commid, 0); }
 
@@ -168,7 +173,9 @@ std::string LocalText(double moment) {
 }
 
 void InitJSONCommandBuffer(int commid, Port& port) {
-  ToldOn(commid).until = TimeEx2();
+  Told& told = ToldOn(commid);
+  told.until = TimeEx2();
+  told.earliest = told.until - kShortOverlap;
   port.center_state_point =
       port.center_state_pos != 0 ? 0 : port.alarms.count() + port.devices.count() - 1;
   ConsolePrint("centre statue point is %d\n", port.center_state_point);
@@ -200,7 +207,8 @@ void MakeZXESIAlarmQueryDataPacket(int commid, Port& port) {
 }
 
 void FindNextZXESICommand(int commid, Port& port, double now) {
-  if (GetFendTxdFlag() <= 0) ToldOn(commid).until = now - kOverlap;  // the twin tells the rest
+  if (Told& told = ToldOn(commid); GetFendTxdFlag() <= 0)
+    told.until = told.earliest = now - kShortOverlap;  // the twin tells the rest
   if (!kit::IsOpen(commid) || !port.hasTemplate || GetFendTxdFlag() <= 0) return;
   if (!CheckPollCmdBufEmpty(commid)) return;
   // A request right behind an answer would be lost with a connection that is about to close.
@@ -249,8 +257,8 @@ void ZXESIPortDeviceDataProcess(int commid, Port& port, JsonView answer) {
 bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
   if (!answer.exact("rows").isArray()) return false;
   const auto& known = port.alarms.rows;
-  std::set<ToldAlarm>& told = ToldOn(commid).lastAlarms;
-  const std::set<ToldAlarm> before = std::exchange(told, {});
+  Told& told = ToldOn(commid);
+  const double now = TimeEx2();
   for (const JsonView row : answer.exact("rows").items()) {
     const auto station = NumberOf(row, "stationId");
     const auto device = NumberOf(row, "devId");
@@ -262,12 +270,16 @@ bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
       continue;
     }
     const ToldAlarm alarm{*device, *code, row.exact("lastCreateTime").compact()};
-    if (!told.insert(alarm).second || before.contains(alarm)) continue;
+    told.dated = told.dated && !alarm.created.empty();
+    if (!told.alarms.insert_or_assign(alarm, now).second) continue;
     const int point =
         port.m_iStartPntNo + static_cast<int>(found - known.begin()) + port.center_state_pos;
     kit::WriteState(commid, point, 1);
     kit::WriteEvent(commid, point, 1, LocalNow(), kit::kWhenAsked, {.ends = false});
   }
+  std::erase_if(told.alarms, [&](const auto& alarm) {
+    return alarm.second < now && (!told.dated || kit::Passed(now, alarm.second, kMemory));
+  });
   return true;
 }
 
@@ -278,13 +290,14 @@ void ZXESIPortDataProcess(int commid, Port& port, const http::Message& response)
   if (!response.succeeded())
     return ConsolePrint("WARN(%04d): commid_%02d the service answers with status %d.\n",
                         ProcessId(), commid + 1, response.status);
+  Told& told = ToldOn(commid);
   const Json answer = Json::Parse(response.body);
   if (!answer)
     std::fprintf(stderr, "Error before: %.8192s\n", Json::Unreadable(response.body).c_str());
   else if (port.iSendCmdIdx == kDeviceState)
     ZXESIPortDeviceDataProcess(commid, port, answer);
   else if (ZXESIPortAlarmDataProcess(commid, port, answer) && until)
-    ToldOn(commid).until = *until - kOverlap;
+    told.until = std::max(*until - (told.dated ? kOverlap : kShortOverlap), told.earliest);
 }
 
 }  // namespace

@@ -92,7 +92,47 @@ TEST(Zxesi, TheWindowMovesOnlyOverAlarmsThatHaveArrived) {
   EXPECT_EQ(again, start);
   EXPECT_EQ(Next(port, 0, 25s), "");  // a slow service isn't asked for anything else
   Answer(port, R"({"rows":[]})");
-  EXPECT_EQ(Window(port).first, end - 60);
+  EXPECT_EQ(Window(port).first, start - 60);
+  port.run(15min);
+  port.open();
+  const int later = Window(port).second;
+  EXPECT_GT(later - end, 15 * 60);
+  Answer(port, R"({"rows":[]})");
+  EXPECT_EQ(Window(port).first, later - 600);
+}
+
+// Two computers without a common clock are enough.
+TEST(Zxesi, EachAlarmIsToldOnceWhateverTheServicesClockSays) {
+  const struct {
+    int behind, set;  // seconds: the service's clock, and this unit's on the way
+    bool dated = true;
+  } cases[] = {{300, 0}, {-300, 0}, {300, -300}, {0, 0, false}};
+  for (const auto& c : cases) {
+    PortBench port{"ZXESI", kPost, kFiles};
+    const auto [start, end] = Window(port);
+    const double began = TimeEx2() - end;
+    int told = 0, due = 0;
+    for (int now = end, setAt = end + 900; now < end + 1500;) {
+      if (now >= setAt) StepTestClock(c.set), setAt = end + 9999;
+      const auto [from, to] = Window(port);
+      now = static_cast<int>(TimeEx2() - began);
+      std::string rows;
+      due = 0;
+      for (int at = start - c.behind; at <= now - c.behind; at += 150) {
+        due += at >= start - 60 && at <= to;
+        if (at < from || at > to) continue;
+        rows += std::string(rows.empty() ? "" : ",") +
+                R"({"stationId":12,"devId":1001,"alarmCode":6)" +
+                (c.dated ? ",\"lastCreateTime\":" + std::to_string(at) : "") + "}";
+      }
+      const DAY_TIME before = port.di(4).SoeTime[1];
+      Answer(port, R"({"rows":[)" + rows + "]}");
+      const DAY_TIME& after = port.di(4).SoeTime[1];
+      told += before.Min != after.Min || before.Sec != after.Sec;
+    }
+    EXPECT_GT(due, 5);
+    EXPECT_EQ(told, due) << c.behind << " " << c.set << " " << c.dated;
+  }
 }
 
 TEST(Zxesi, AnAlarmOfTwoWindowsIsOneEvent) {
