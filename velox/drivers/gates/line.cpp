@@ -218,8 +218,8 @@ void SendNext(Port& port, double now) {
 }
 
 void CloseLine(Port& port) {
-  // A control is told as failed now. The network may deliver it later.
-  if (port.line.inFlight && LeavesOnce(port, port.line.waiting.front())) DropUnheard(port.commid);
+  // Or the network may deliver a command long after it was told as failed.
+  if (port.line.inFlight && port.line.waiting.front().command) DropUnheard(port.commid);
   CloseNetPort(port.commid, 0, 0, 0, "gates", __LINE__);
   FollowConnection(port);
 }

@@ -128,7 +128,7 @@ struct Downlink {
   bool messageOpen = false;       // answers have gone up, and their message has no last one yet
   Server lastHeard;               // of the registered gate that spoke last
   int ownPort = 0;                // the port's configured number
-  std::map<Server, Vain> inVain;  // until it answers a command
+  std::map<Server, Vain> inVain;  // until it answers a command, or registers
 };
 
 enum class Online { kOff, kHeard, kProbing };

@@ -212,38 +212,68 @@ TEST_F(Downlink, ATurnstileThatAnswersNothingKeepsNobodyElseShut) {
 }
 
 // The system would deliver it as soon as the network is back.
-TEST_F(Downlink, AControlThatWasToldAsFailedOpensNothingLater) {
+TEST_F(Downlink, WhatWasToldAsFailedDoesNotArriveLater) {
   speak(0, "1", true);
   speak(3, "5", true);
-  for (const bool othersWait : {false, true}) {
+  const struct {
+    int type;
+    bool othersWait;
+  } cases[] = {{401, false}, {401, true}, {101, true}};
+  for (const auto& c : cases) {
     DeafPeer lost;
-    SioParam[2].m_psVelox->RetryTime = othersWait ? 30 : 3;
-    order(401, open, true, 1, 5);
-    EXPECT_EQ(Target(connected()), "/dctl");
+    SioParam[2].m_psVelox->RetryTime = c.othersWait ? 30 : 3;
+    order(c.type, open, true, 1, 5);
+    EXPECT_THAT(connected(), HasSubstr(":905\r\n"));
     SioParam[2].CommSock = lost.deadLine();
     lost.accept();
-    if (othersWait) order(401, open);
+    if (c.othersWait) order(401, open);
     bench.run(11s);
-    EXPECT_EQ(uploaded(), Texts{refused});
-    EXPECT_LT(lost.hears().size(), 10000u) << othersWait;
+    EXPECT_EQ(uploaded(), Texts{c.type == 101 ? R"(3. [{"Code":"00001"}])" : refused});
+    EXPECT_LT(lost.hears().size(), 10000u) << c.type << c.othersWait;
+    if (!c.othersWait) continue;
+    EXPECT_THAT(connected(), HasSubstr(":901\r\n"));
+    bench.reply(R"([{"Code":"00000"}])", 2);
+    uploaded();
   }
-  EXPECT_THAT(connected(), HasSubstr(":901\r\n"));
-  bench.reply(R"([{"Code":"00000"}])", 2);
   order(401, open, true, 1, 5);  // it hasn't heard the last one, so the next one may leave
   order(401, open);
   EXPECT_THAT(connected(), HasSubstr(":905\r\n"));
 }
 
-// It has refused calls for a while, so the port rests.
-TEST_F(Downlink, ATurnstileThatHasRestartedIsCalledAtOnce) {
+TEST_F(Downlink, FacesThatAwaitADeadTurnstileAllNightShutNobodyOutInTheMorning) {
+  speak(0, "1", true);
+  speak(3, "5", true);
+  for (int i = 0; i < 40; ++i) order(101, R"({"picture":"p"})", true, 1, 5);
+  bench.close(2);
+  bench.run(1h);
+  EXPECT_EQ(uploaded(), Texts{});
+  order(401, open);
+  bench.run(60ms);
+  EXPECT_EQ(uploaded().size(), 40u);
+  EXPECT_THAT(connected(), HasSubstr(":901\r\n"));
+}
+
+TEST_F(Downlink, ATurnstileThatHasRestartedOpensAtOnce) {
   speak(0, "1", true);
   for (const bool ordered : {false, true}) {
     if (ordered) order(401, open);
     bench.run(60ms);
-    SioParam[2].iCreateFailCnt = 12;
+    SioParam[2].iCreateFailCnt = 12;  // it has refused calls for a while, so the port rests
     speak(0, "1", true);
     EXPECT_EQ(SioParam[2].iCreateFailCnt, 0) << ordered;
   }
+
+  speak(3, "5", true);
+  SioParam[2].m_psVelox->RetryTime = 30;
+  EXPECT_THAT(connected(), HasSubstr(":901\r\n"));  // and it keeps silent
+  order(401, open, true, 1, 5);
+  bench.run(11s);
+  speak(0, "1", true);
+  EXPECT_THAT(connected(), HasSubstr(":905\r\n"));
+  bench.reply(R"([{"Code":"00000"}])", 2);
+  order(401, open);
+  order(401, open, true, 1, 5);
+  EXPECT_THAT(connected(), HasSubstr(":901\r\n"));
 }
 
 TEST_F(Downlink, ATurnstileHasItsTimeWhileNobodyElseWaits) {

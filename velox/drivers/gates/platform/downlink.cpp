@@ -27,8 +27,10 @@ constexpr char kMaker[] = "MakeCPSBSMZZJMQTTOfflineDataPacket";
 constexpr std::size_t kMostEntries = 300, kLongestPiece = 254;
 constexpr int kMostDroppedATick = 100;
 constexpr int kMostTries = 3;  // of face data
-// Seconds that a command may keep others waiting; and once it was in vain within so many.
-constexpr double kPatience = 10, kLittlePatience = 1, kMemory = 30;
+// In seconds:
+constexpr double kPatience = 10;       // others wait for a turnstile as long
+constexpr double kLittlePatience = 1;  // or as long, when they have just waited for it in vain:
+constexpr double kMemory = 30;         // less than that ago
 
 struct Kind {
   const char* messageType;
@@ -100,14 +102,17 @@ bool OthersWait(const Port& port, bool hasLeft) {
   return std::ranges::any_of(port.downlink.arrivals, isOthers) && CallsSeveral(&port);
 }
 
-// Others have waited long enough for the turnstile that is called. A face may come late. A control
-// may not: its answer has the full time, and it doesn't leave for one that hears and keeps silent.
+// Others have waited long enough for the turnstile that is called.
 bool IsGivenUp(Port& port, bool hasLeft, double now) {
   if (!OthersWait(port, hasLeft)) return false;
   const Command& command = *port.downlink.command;
   Vain& vain = port.downlink.inVain[Called(port)];
   const bool again = !kit::Passed(now, vain.last, kMemory);
-  if (again && vain.heard && IsControl(command) && !hasLeft) return true;
+  // One that hears and keeps silent would open later. For one that is away all that came before
+  // have waited, too.
+  if (again && !hasLeft &&
+      (vain.heard ? IsControl(command) : kit::Passed(now, command.arrived, kit::kLongestWait)))
+    return true;
   const double patience = again && !(IsControl(command) && hasLeft) ? kLittlePatience : kPatience;
   if (!kit::Passed(now, hasLeft ? port.line.lastSend : command.taken, patience)) return false;
   vain = {now, hasLeft && !HasUnheard(port.commid)};
@@ -117,12 +122,12 @@ bool IsGivenUp(Port& port, bool hasLeft, double now) {
 // Why the present command fails; "" while it doesn't.
 std::string WhyItFails(Port& port, bool hasLeft, double now) {
   const Command& command = *port.downlink.command;
-  const std::string late = "it has waited too long";
   if (!hasLeft) {
-    if (IsControl(command) && kit::Passed(now, command.arrived, kit::kLongestWait)) return late;
+    if (IsControl(command) && kit::Passed(now, command.arrived, kit::kLongestWait))
+      return "it has waited too long";
     if (const std::string why = DialGate(port); !why.empty()) return why;
   }
-  return IsGivenUp(port, hasLeft, now) ? late : "";
+  return IsGivenUp(port, hasLeft, now) ? "others wait, and its turnstile doesn't answer" : "";
 }
 
 Command CommandOf(const CPSBSMZZJ_MQTT_PACKET_DEF& packet) {

@@ -228,6 +228,11 @@ bool Register(Port& port, const http::Message& request) {
   }
   if (Merge(claim) == Merged::kRefused) return false;
   DirectDownlink(port, *Find(claim));
+  // It has started anew, and may have kept silent before.
+  if (Port* downlink = DownlinkOf(port))
+    std::erase_if(downlink->downlink.inVain, [&port](const auto& vain) {
+      return vain.first.address == SioParam[port.commid].NetCommIpAddr;
+    });
   return regionNo && regionType && type;
 }
 
