@@ -56,9 +56,8 @@ enum Request : BYTE { kDeviceState = 1, kAlarmQuery = 2 };
 
 constexpr WORD kPause = 100;         // ms
 constexpr double kLongestWait = 30;  // seconds, for an answer
-// Seconds by which a window begins before the last one's end, for the service's clock may be that
-// far behind. The short ones: before the start, and where alarms have no date of their own.
-constexpr double kOverlap = 600, kShortOverlap = 60;
+constexpr double kOverlap = 600;     // seconds; the service's clock may be that far behind
+constexpr double kBeforeStart = 60;  // seconds by which a window may begin before it
 constexpr double kMemory = 1200;  // seconds, for alarms: a clock that is set brings old ones again
 constexpr double kClosing = 0.5;  // seconds in which a service closes behind its answer
 // After a long outage one answer holds all its alarms.
@@ -74,15 +73,14 @@ struct ZXESIALARM {
 // As the service tells it.
 struct ToldAlarm {
   int device = 0, code = 0;
-  std::string created;
+  std::string created;  // or nothing
   auto operator<=>(const ToldAlarm&) const = default;
 };
 
 // What has been told, over either line of a pair.
 struct Told {
-  double until = 0;     // the next window starts there
-  double earliest = 0;  // and none starts before that
-  bool dated = true;    // or only the window tells an alarm from the next one of its kind
+  double until = 0;                    // the next window starts there
+  double earliest = 0;                 // and none starts before that
   std::map<ToldAlarm, double> alarms;  // when an answer has brought them last
 };
 Told& ToldOn(int commid) { return kit::OfPair<Told>(commid, 0); }
@@ -175,7 +173,7 @@ std::string LocalText(double moment) {
 void InitJSONCommandBuffer(int commid, Port& port) {
   Told& told = ToldOn(commid);
   told.until = TimeEx2();
-  told.earliest = told.until - kShortOverlap;
+  told.earliest = told.until - kBeforeStart;
   port.center_state_point =
       port.center_state_pos != 0 ? 0 : port.alarms.count() + port.devices.count() - 1;
   ConsolePrint("centre statue point is %d\n", port.center_state_point);
@@ -208,7 +206,7 @@ void MakeZXESIAlarmQueryDataPacket(int commid, Port& port) {
 
 void FindNextZXESICommand(int commid, Port& port, double now) {
   if (Told& told = ToldOn(commid); GetFendTxdFlag() <= 0)
-    told.until = told.earliest = now - kShortOverlap;  // the twin tells the rest
+    told.until = told.earliest = now - kBeforeStart;  // the twin tells the rest
   if (!kit::IsOpen(commid) || !port.hasTemplate || GetFendTxdFlag() <= 0) return;
   if (!CheckPollCmdBufEmpty(commid)) return;
   // A request right behind an answer would be lost with a connection that is about to close.
@@ -253,9 +251,10 @@ void ZXESIPortDeviceDataProcess(int commid, Port& port, JsonView answer) {
   }
 }
 
-// False for an answer that has no list of alarms.
-bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
-  if (!answer.exact("rows").isArray()) return false;
+// The next window follows that one's end, if the answer has a list of alarms.
+void ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer,
+                               std::optional<double> end) {
+  if (!answer.exact("rows").isArray()) return;
   const auto& known = port.alarms.rows;
   Told& told = ToldOn(commid);
   const double now = TimeEx2();
@@ -269,8 +268,11 @@ bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
       ConsolePrint("not according config(deviceid=%d alarmcode=%d)\n", *device, *code);
       continue;
     }
-    const ToldAlarm alarm{*device, *code, row.exact("lastCreateTime").compact()};
-    told.dated = told.dated && !alarm.created.empty();
+    const JsonView date = row.exact("lastCreateTime");
+    const bool isDated = !date.text().value_or("").empty() || date.number().value_or(0) != 0;
+    const ToldAlarm alarm{*device, *code, isDated ? date.compact() : ""};
+    // Without a date only the window tells it from the next one of its kind.
+    if (!isDated && end) told.earliest = *end - kBeforeStart;
     if (!told.alarms.insert_or_assign(alarm, now).second) continue;
     const int point =
         port.m_iStartPntNo + static_cast<int>(found - known.begin()) + port.center_state_pos;
@@ -278,26 +280,26 @@ bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
     kit::WriteEvent(commid, point, 1, LocalNow(), kit::kWhenAsked, {.ends = false});
   }
   std::erase_if(told.alarms, [&](const auto& alarm) {
-    return alarm.second < now && (!told.dated || kit::Passed(now, alarm.second, kMemory));
+    return alarm.second < now &&
+           (alarm.first.created.empty() || kit::Passed(now, alarm.second, kMemory));
   });
-  return true;
+  if (end) told.until = std::max(*end - kOverlap, told.earliest);
 }
 
 void ZXESIPortDataProcess(int commid, Port& port, const http::Message& response) {
-  const std::optional<double> until = std::exchange(port.askedUntil, std::nullopt);
+  const std::optional<double> end = std::exchange(port.askedUntil, std::nullopt);
   port.answeredAt = TimeEx2();
   if (port.iSendCmdIdx == 0) return;
   if (!response.succeeded())
     return ConsolePrint("WARN(%04d): commid_%02d the service answers with status %d.\n",
                         ProcessId(), commid + 1, response.status);
-  Told& told = ToldOn(commid);
   const Json answer = Json::Parse(response.body);
   if (!answer)
     std::fprintf(stderr, "Error before: %.8192s\n", Json::Unreadable(response.body).c_str());
   else if (port.iSendCmdIdx == kDeviceState)
     ZXESIPortDeviceDataProcess(commid, port, answer);
-  else if (ZXESIPortAlarmDataProcess(commid, port, answer) && until)
-    told.until = std::max(*until - (told.dated ? kOverlap : kShortOverlap), told.earliest);
+  else
+    ZXESIPortAlarmDataProcess(commid, port, answer, end);
 }
 
 }  // namespace

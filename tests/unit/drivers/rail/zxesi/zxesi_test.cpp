@@ -104,9 +104,9 @@ TEST(Zxesi, TheWindowMovesOnlyOverAlarmsThatHaveArrived) {
 // Two computers without a common clock are enough.
 TEST(Zxesi, EachAlarmIsToldOnceWhateverTheServicesClockSays) {
   const struct {
-    int behind, set;  // seconds: the service's clock, and this unit's on the way
-    bool dated = true;
-  } cases[] = {{300, 0}, {-300, 0}, {300, -300}, {0, 0, false}};
+    int behind, set;             // seconds: the service's clock, and this unit's on the way
+    const char* date = nullptr;  // in place of a date
+  } cases[] = {{300, 0}, {-300, 0}, {300, -300}, {0, 0, "null"}, {0, 0, "\"\""}};
   for (const auto& c : cases) {
     PortBench port{"ZXESI", kPost, kFiles};
     const auto [start, end] = Window(port);
@@ -122,8 +122,8 @@ TEST(Zxesi, EachAlarmIsToldOnceWhateverTheServicesClockSays) {
         due += at >= start - 60 && at <= to;
         if (at < from || at > to) continue;
         rows += std::string(rows.empty() ? "" : ",") +
-                R"({"stationId":12,"devId":1001,"alarmCode":6)" +
-                (c.dated ? ",\"lastCreateTime\":" + std::to_string(at) : "") + "}";
+                R"({"stationId":12,"devId":1001,"alarmCode":6,"lastCreateTime":)" +
+                (c.date != nullptr ? c.date : std::to_string(at)) + "}";
       }
       const DAY_TIME before = port.di(4).SoeTime[1];
       Answer(port, R"({"rows":[)" + rows + "]}");
@@ -131,7 +131,7 @@ TEST(Zxesi, EachAlarmIsToldOnceWhateverTheServicesClockSays) {
       told += before.Min != after.Min || before.Sec != after.Sec;
     }
     EXPECT_GT(due, 5);
-    EXPECT_EQ(told, due) << c.behind << " " << c.set << " " << c.dated;
+    EXPECT_EQ(told, due) << c.behind << " " << c.set << " " << &c - cases;
   }
 }
 
@@ -163,6 +163,8 @@ TEST(Zxesi, ATwinThatTakesOverAsksForNothingOld) {
     port.open();
     const auto [start, end] = Window(port);
     EXPECT_LE(end - start, 90) << closes;
+    Answer(port, R"({"rows":[]})");
+    EXPECT_EQ(Window(port).first, start) << closes;
   }
 }
 
