@@ -27,10 +27,8 @@ constexpr char kMaker[] = "MakeCPSBSMZZJMQTTOfflineDataPacket";
 constexpr std::size_t kMostEntries = 300, kLongestPiece = 254;
 constexpr int kMostDroppedATick = 100;
 constexpr int kMostTries = 3;  // of face data
-// In seconds:
-constexpr double kPatience = 10;       // others wait for a turnstile as long
-constexpr double kLittlePatience = 1;  // or as long, when they have just waited for it in vain:
-constexpr double kMemory = 30;         // less than that ago
+// Seconds that others wait for a turnstile; and when they have done so in vain within kMemory.
+constexpr double kPatience = 10, kLittlePatience = 1, kMemory = 30;
 
 struct Kind {
   const char* messageType;
@@ -108,8 +106,8 @@ bool IsGivenUp(Port& port, bool hasLeft, double now) {
   const Command& command = *port.downlink.command;
   Vain& vain = port.downlink.inVain[Called(port)];
   const bool again = !kit::Passed(now, vain.last, kMemory);
-  // One that hears and keeps silent would open later. For one that is away all that came before
-  // have waited, too.
+  // One that has heard the last command and kept silent would open later. For one that is away,
+  // faces wait no longer than controls.
   if (again && !hasLeft &&
       (vain.heard ? IsControl(command) : kit::Passed(now, command.arrived, kit::kLongestWait)))
     return true;

@@ -54,10 +54,10 @@ using namespace zxesi;
 
 enum Request : BYTE { kDeviceState = 1, kAlarmQuery = 2 };
 
-constexpr WORD kPause = 100;         // ms
-constexpr double kLongestWait = 30;  // seconds, for an answer
-constexpr double kOverlap = 600;     // seconds; the service's clock may be that far behind
-constexpr double kBeforeStart = 60;  // seconds by which a window may begin before it
+constexpr WORD kPause = 100;          // ms
+constexpr double kLongestWait = 30;   // seconds, for an answer
+constexpr double kOverlap = 600;      // seconds; the service's clock may be that far behind
+constexpr double kShortOverlap = 60;  // where older alarms mustn't come again
 constexpr double kMemory = 1200;  // seconds, for alarms: a clock that is set brings old ones again
 constexpr double kClosing = 0.5;  // seconds in which a service closes behind its answer
 // After a long outage one answer holds all its alarms.
@@ -80,7 +80,7 @@ struct ToldAlarm {
 // What has been told, over either line of a pair.
 struct Told {
   double until = 0;                    // the next window starts there
-  double earliest = 0;                 // and none starts before that
+  double earliest = 0;                 // no window starts before that
   std::map<ToldAlarm, double> alarms;  // when an answer has brought them last
 };
 Told& ToldOn(int commid) { return kit::OfPair<Told>(commid, 0); }
@@ -173,7 +173,7 @@ std::string LocalText(double moment) {
 void InitJSONCommandBuffer(int commid, Port& port) {
   Told& told = ToldOn(commid);
   told.until = TimeEx2();
-  told.earliest = told.until - kBeforeStart;
+  told.earliest = told.until - kShortOverlap;
   port.center_state_point =
       port.center_state_pos != 0 ? 0 : port.alarms.count() + port.devices.count() - 1;
   ConsolePrint("centre statue point is %d\n", port.center_state_point);
@@ -206,7 +206,7 @@ void MakeZXESIAlarmQueryDataPacket(int commid, Port& port) {
 
 void FindNextZXESICommand(int commid, Port& port, double now) {
   if (Told& told = ToldOn(commid); GetFendTxdFlag() <= 0)
-    told.until = told.earliest = now - kBeforeStart;  // the twin tells the rest
+    told.until = told.earliest = now - kShortOverlap;  // the twin tells the rest
   if (!kit::IsOpen(commid) || !port.hasTemplate || GetFendTxdFlag() <= 0) return;
   if (!CheckPollCmdBufEmpty(commid)) return;
   // A request right behind an answer would be lost with a connection that is about to close.
@@ -272,7 +272,7 @@ void ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer,
     const bool isDated = !date.text().value_or("").empty() || date.number().value_or(0) != 0;
     const ToldAlarm alarm{*device, *code, isDated ? date.compact() : ""};
     // Without a date only the window tells it from the next one of its kind.
-    if (!isDated && end) told.earliest = *end - kBeforeStart;
+    if (!isDated && end) told.earliest = *end - kShortOverlap;
     if (!told.alarms.insert_or_assign(alarm, now).second) continue;
     const int point =
         port.m_iStartPntNo + static_cast<int>(found - known.begin()) + port.center_state_pos;
