@@ -115,9 +115,10 @@ struct Arrival {
   bool isControl = false;
 };
 
-// When others last waited for a turnstile in vain, and whether it had heard what it was asked.
+// Since when others have waited for a turnstile in vain, when they last did, and whether it had
+// heard what it was asked.
 struct Vain {
-  double last = 0;
+  double since = 0, last = 0;
   bool heard = false;
 };
 

@@ -253,6 +253,28 @@ TEST_F(Downlink, FacesThatAwaitADeadTurnstileAllNightShutNobodyOutInTheMorning) 
   EXPECT_THAT(connected(), HasSubstr(":901\r\n"));
 }
 
+// At the other one somebody always wants to go in.
+TEST_F(Downlink, OneLongAnswerIsNoHabit) {
+  const std::string done = R"([{"Code":"00000"}])";
+  speak(0, "1", true);
+  speak(3, "5", true);
+  SioParam[2].m_psVelox->RetryTime = 30;
+  Texts told;
+  for (int face = 0; face < 10; ++face) {
+    order(101, R"({"picture":"p"})", true, 1, 5);
+    EXPECT_THAT(connected(), HasSubstr(":905\r\n"));
+    order(401, open);
+    bench.run(face == 0 ? 12s : 2s);
+    if (SioParam[2].OpenFlag == kPortOpen) bench.reply(done, 2);
+    told = uploaded();
+    EXPECT_THAT(connected(), HasSubstr(":901\r\n"));
+    bench.reply(done, 2);
+    uploaded();
+    bench.run(8s);
+  }
+  EXPECT_EQ(told, Texts{"3. " + done});
+}
+
 TEST_F(Downlink, ATurnstileThatHasRestartedOpensAtOnce) {
   speak(0, "1", true);
   for (const bool ordered : {false, true}) {

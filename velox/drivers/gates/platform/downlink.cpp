@@ -29,6 +29,7 @@ constexpr int kMostDroppedATick = 100;
 constexpr int kMostTries = 3;  // of face data
 // Seconds that others wait for a turnstile; and when they have done so in vain within kMemory.
 constexpr double kPatience = 10, kLittlePatience = 1, kMemory = 30;
+constexpr double kHabit = 60;  // Then one that takes faces has the full time again: it may be well.
 
 struct Kind {
   const char* messageType;
@@ -105,7 +106,8 @@ bool IsGivenUp(Port& port, bool hasLeft, double now) {
   if (!OthersWait(port, hasLeft)) return false;
   const Command& command = *port.downlink.command;
   Vain& vain = port.downlink.inVain[Called(port)];
-  const bool again = !kit::Passed(now, vain.last, kMemory);
+  const bool again =
+      !kit::Passed(now, vain.last, kMemory) && !(hasLeft && kit::Passed(now, vain.since, kHabit));
   // One that has heard the last command and kept silent would open later. For one that is away,
   // faces wait no longer than controls.
   if (again && !hasLeft &&
@@ -113,7 +115,7 @@ bool IsGivenUp(Port& port, bool hasLeft, double now) {
     return true;
   const double patience = again && !(IsControl(command) && hasLeft) ? kLittlePatience : kPatience;
   if (!kit::Passed(now, hasLeft ? port.line.lastSend : command.taken, patience)) return false;
-  vain = {now, hasLeft && !HasUnheard(port.commid)};
+  vain = {again ? vain.since : now, now, hasLeft && !HasUnheard(port.commid)};
   return true;
 }
 
