@@ -29,7 +29,9 @@ constexpr int kMostDroppedATick = 100;
 constexpr int kMostTries = 3;  // of face data
 // Seconds that others wait for a turnstile; and when they have done so in vain within kMemory.
 constexpr double kPatience = 10, kLittlePatience = 1, kMemory = 30;
-constexpr double kHabit = 60;  // Then one that takes faces has the full time again: it may be well.
+// After so many of that, a face that was sent has the full time once more: one long answer is no
+// habit.
+constexpr double kHabit = 60;
 
 struct Kind {
   const char* messageType;
