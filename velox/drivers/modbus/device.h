@@ -20,6 +20,7 @@
 #include "driverkit/messages/protectmsg.h"
 #include "driverkit/points/share.h"
 #include "drivers/modbus/families/followups.h"
+#include "drivers/modbus/master/busy.h"
 #include "drivers/modbus/template.h"
 
 struct ModbusFamily;
@@ -109,6 +110,7 @@ struct MODBUSPORTPARAM {
   kit::ControlUnits controls;
   kit::ControlsUnderWay underWay{GROUP_YK};
   kit::SetPointUnits setPoints;
+  BusyDevices busy;
   std::vector<OUTPUTUNIT> outputs;
 
   // Where clock frames have the time, which is filled in when they leave. By the index of their

@@ -212,6 +212,17 @@ std::vector<WORD> TagsOfCmds(int commid, int type) {
   return tags;
 }
 
+bool HoldsCmd(int commid, int type, const std::function<bool(std::span<const BYTE> cmd)>& isSuch) {
+  const SIO_PARAM_VELOX_DEF* velox = Velox(commid);
+  if (velox == nullptr || type < 0 || type > kUrgent) return false;
+  const DATA_BUF& ring = velox->PollCmd[type];
+  BYTE held[kRingBytes];
+  return EachCommand(ring, [&](int at, int size) {
+    CopyOut(ring, at, held, size);
+    return isSuch({held, static_cast<std::size_t>(size)});
+  });
+}
+
 void PutCmdsLast(int commid, int type, WORD tag) {
   SIO_PARAM_VELOX_DEF* velox = Velox(commid);
   if (velox == nullptr || type < 0 || type > kUrgent) return;

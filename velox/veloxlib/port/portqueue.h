@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <vector>
 
 #include "records/ports.h"
@@ -29,6 +30,8 @@ bool HasSeveralCmds(int commid, int type);
 // The first two bytes of each command in the buffer, in their turns. The one on the line is the
 // first.
 std::vector<WORD> TagsOfCmds(int commid, int type);
+// Whether one in the buffer is such. The one on the line counts, too.
+bool HoldsCmd(int commid, int type, const std::function<bool(std::span<const BYTE> cmd)>& isSuch);
 // Those with that tag go behind the others. The one on the line stays.
 void PutCmdsLast(int commid, int type, WORD tag);
 int GetPollCmdBufDataLen(int commid);

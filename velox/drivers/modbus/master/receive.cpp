@@ -20,6 +20,8 @@ using kit::Bytes;
 using kit::Collector;
 
 constexpr std::size_t kCheck = 2;
+// Exceptions: it carries out what it was told, which takes long; or it takes nothing now.
+constexpr int kAtWork = 5, kBusy = 6;
 
 // What reads the replies of a command group.
 const ModbusReader& ReaderOf(const ModbusReplies& readers, BYTE group) {
@@ -214,8 +216,10 @@ void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
 void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   NoteLife(port, device, port.reply);
   const bool refused = IsRefusal(port, port.reply);
+  const int exception = refused && port.reply.size() > 2 ? port.reply[2] : 0;
   const BYTE mark = port.pending.index;
   const bool control = port.pending.group == GROUP_YK;
   UseReaders(commid, port, device, refused);
-  if (control) ControlFramePassed(port, mark, !refused);
+  port.busy.answered(commid, TimeEx2(), exception == kBusy);
+  if (control) ControlFramePassed(port, mark, !refused || exception == kAtWork);
 }

@@ -142,6 +142,7 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
     const MODBUSDEVDEF& relay = port.devices[device];
     return IsPolled(port, relay) ? relay.watch.heard : now;
   });
+  port.busy.repeat(commid, now);
   port.cycle.tick(commid, now, Devices(commid, port));
 }
 

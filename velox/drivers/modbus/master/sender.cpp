@@ -30,6 +30,14 @@ WORD AddressOf(kit::Bytes frame) {
   return frame[0];
 }
 
+// It isn't written again behind a while: its other bits may have changed.
+bool IsOutputsRegister(const MODBUSPORTPARAM& port) {
+  return std::ranges::any_of(port.outputs, [&](const OUTPUTUNIT& output) {
+    return output.function == 6 && output.device == port.pending.device &&
+           output.address == port.pending.address;
+  });
+}
+
 void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   BYTE room[ModbusEntry::kLongest];
   const bool clock = command.tag[0] == GROUP_CLOCK;
@@ -38,14 +46,16 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   port.collector.reset();
   port.pending.group = command.tag[0];
   port.pending.index = clock ? BYTE{0} : command.tag[1];
-  if (command.tag[0] <= GROUP_PI || command.tag[0] == GROUP_OUTPUT)
-    command.yieldsAfter = kit::kSetPointsYield;
+  const bool setPoint = command.buffer == kit::kCommand &&
+                        (command.tag[0] <= GROUP_PI || command.tag[0] == GROUP_OUTPUT);
+  if (setPoint) command.yieldsAfter = kit::kSetPointsYield;
   port.pending.function = frame.size() > 1 ? frame[1] : BYTE{0};
   port.pending.address = frame.size() > 3 ? static_cast<WORD>(frame[2] << 8 | frame[3]) : WORD{0};
   port.pending.count = frame.size() == 8 ? static_cast<WORD>(frame[4] << 8 | frame[5]) : WORD{0};
   const int addressed = FindModbusDevIdx(port, AddressOf(frame));
   port.pending.device = std::max(addressed, 0);
   port.pending.shows = {};
+  port.busy.leaves(command, setPoint && !IsOutputsRegister(port));
   if (clock && MissesItsSecond(port, addressed, command.tag[1])) return;
   if (StartsWith(frame, 0xFF, 0xFF)) command.awaitsAnswer = false;            // wakes the line up
   if (clock && frame[0] == 0 && addressed < 0) command.awaitsAnswer = false;  // a broadcast

@@ -186,6 +186,15 @@ TEST(ModbusControls, NoneWaitsBehindARequestThatRests) {
   EXPECT_EQ(line.sent(), Rtu("01 03 00 09 00 01") + " | " + Rtu("01 05 00 10 FF 00"));
 }
 
+TEST(ModbusControls, ADeviceThatIsAtWorkOnOneHasntRefusedIt) {
+  Breakers line(kBreakers);
+  Control(2, EXECUTE, CLOSE);
+  line.exchange("01 06 00 64 00 03", "01 86 05");
+  line.run(500ms);
+  line.exchange("01 06 00 65 00 04", "01 86 05");
+  EXPECT_EQ(Answers(), "2+ ");
+}
+
 TEST(ModbusControls, AreDoneWithTheirLastStep) {
   // Both breakers are enabled by coil 9 and switched by coil 10.
   Breakers line(
@@ -873,6 +882,66 @@ TEST(ModbusSetPoints, WithoutAnEndLeaveAReadingItsTurnBehindALostAnswer) {
     line.receive(reads ? Rtu("01 03 02 00 07") : request);
   }
   EXPECT_GT(readings, 1000);
+}
+
+// A device with two registers, which says "busy" while it is. What it is sent is noted: "C8=7 " for
+// 7 in register 200.
+struct BusyDevice : Master {
+  BusyDevice() : Master("2,YSCMD,6,200,0\r\n,,6,201,0", {{}}, {.sequence = ""}, {.retry = 0}) {}
+
+  std::string live(std::chrono::milliseconds time) {
+    std::string values;
+    for (auto now = 0ms; now < time; now += 10ms) {
+      run(10ms);
+      if (const std::string write = sent(); !write.empty()) {
+        values += write.substr(9, 2) + "=" + write.substr(16, 1) + " ";
+        answer_ = busy ? Rtu("01 86 06") : write;
+        due_ = now_ + latency;
+      }
+      now_ += 10ms;
+      if (!answer_.empty() && now_ >= due_) receive(std::exchange(answer_, {}));
+    }
+    return values;
+  }
+
+  bool busy = true;
+  std::chrono::milliseconds latency = 20ms;
+
+ private:
+  std::string answer_;
+  std::chrono::milliseconds now_{}, due_{};
+};
+
+// Whoever gave them has heard that they are written.
+TEST(ModbusSetPoints, LeaveAgainWhileTheirDeviceIsBusy) {
+  BusyDevice line;
+  SetPoint(1, 7);
+  SetPoint(2, 8);
+  EXPECT_EQ(line.live(900ms), "C8=7 C9=8 C8=7 C9=8 ");
+  SetPoint(1, 9);
+  line.busy = false;
+  EXPECT_EQ(line.live(60s), "C8=9 C9=8 ") << "7 is out of date";
+
+  line.busy = true;
+  SetPoint(1, 7);
+  EXPECT_EQ(line.live(60s).size(), 11 * 5);
+  SetPoint(1, 7);
+  EXPECT_EQ(line.live(1s).size(), 2 * 5) << "it was busy a minute ago, and may be done soon";
+  line.close();
+  line.run(100ms);
+  line.open();
+  EXPECT_EQ(line.live(60s), "");
+}
+
+TEST(ModbusSetPoints, ThatLeaveAgainDontOvertakeANewerOne) {
+  BusyDevice line;
+  line.latency = 700ms;
+  SetPoint(1, 7);
+  SetPoint(2, 8);
+  EXPECT_EQ(line.live(1s), "C8=7 C9=8 ");
+  SetPoint(1, 9);
+  line.busy = false;
+  EXPECT_EQ(line.live(60s), "C8=9 C9=8 ");
 }
 
 // While commands wait, nobody finds out whether a device that is due for a try has come back.
