@@ -13,6 +13,8 @@ struct Relay {
   bool chatters = false, flagStuck = false, tellsCurrent = true, off = false;
   bool slow = false;  // to tell how an order has ended
   bool ignoresInterrogations = false;
+  bool busy = false;  // and refuses all but polls and resets
+  int interrogations = 0;
   int orders = 0, resets = 0;
   std::pair<int, int> lastOrder;      // control and operation
   double ordered = 0;                 // when it came
@@ -28,6 +30,7 @@ struct Relay {
     const bool reset = function == 0 || function == 7;
     fcb_ = reset ? 0 : control & 0x20;
     resets += reset;
+    if (busy && !fixed) return last_ = Framed(1, address_);
     if (!fixed) take(request);
     if (!fixed && request[6] == 20) ordered = now;
     std::string asdu;
@@ -62,6 +65,7 @@ struct Relay {
   void take(const std::vector<BYTE>& request) {
     constexpr int kRemoteOperation = 12, kCommand = 20;
     clocks += request[6] == 6;
+    interrogations += request[6] == 7;
     if (request[6] == 7)
       classOne.push_back(Format("08 81 0A %02X FF 00 %02X", address_, request[12]));
     if (request[6] == 24) order(request[12]);
@@ -426,6 +430,24 @@ TEST(Buban103Habits, ARelayThatWasOffGetsItsClockWhenItIsBack) {
   line.relays[0].off = false;
   line.run(40);  // and not yet at the next full minute
   EXPECT_EQ(line.relays[0].clocks, 2);
+}
+
+// Its breaker may have moved while it was off, and it has no event of that.
+TEST(Buban103Habits, ARelayThatIsBusyBehindItsStartIsInterrogatedSoonAfter) {
+  const KnownTime known;
+  Feeders line(2, 2);
+  line.run(15);
+  Relay& relay = line.relays[0];
+  relay.off = true;
+  line.run(60);
+  relay = Relay{};
+  relay.busy = true;
+  while (relay.resets == 0 && line.now() < 200) line.run(0.1);
+  line.run(3);
+  relay.busy = false;
+  line.run(6);
+  EXPECT_EQ(relay.clocks, 1);
+  EXPECT_EQ(relay.interrogations, 1);
 }
 
 }  // namespace

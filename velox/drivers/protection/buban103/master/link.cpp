@@ -54,6 +54,15 @@ bool PutBehindLink(Port& port, const Station& station, const kit::Command& comma
                          static_cast<int>(entry.size()), port.commid);
 }
 
+Refused* RefusalOf(const Station& station, const Asdu& asdu) {
+  for (DEVDEF* device : station.relays) {
+    if (asdu.address() != device->m_u8DevAddr) continue;
+    if (asdu.type() == iec103::kClock) return &device->clock;
+    if (asdu.cot() == iec103::kInterrogated) return &device->interrogation;
+  }
+  return nullptr;
+}
+
 // What was queued for a station that has fallen silent is dropped, but for controls: a write would
 // lack a frame, and every frame would hold up the line. A frame that leaves again keeps its
 // frame-count bit.
@@ -92,7 +101,8 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
     }
     station->tries = again ? station->tries + 1 : 1;
     station->asked(now);
-    port.asked = {static_cast<BYTE>(frame.address), static_cast<BYTE>(frame.function()), rii};
+    port.asked = {static_cast<BYTE>(frame.address), static_cast<BYTE>(frame.function()), rii,
+                  RefusalOf(*station, Asdu{frame.asdu})};
   }
   Octets asdu(frame.asdu.begin(), frame.asdu.end());
   if (Asdu{asdu}.type() == iec103::kClock) Stamp(asdu);
@@ -278,7 +288,9 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
     Take(port, station, frame);
   } else if (!yes && frame.function() != ft12::kNoData) {  // that answers an earlier poll
     FailControl(port, asked.control);
+    if (asked.refusal != nullptr) asked.refusal->hears(false, now);
   }
+  if (yes && asked.refusal != nullptr) asked.refusal->hears(true, now);
   EndExchange(port, station, asked.function, now);
 }
 

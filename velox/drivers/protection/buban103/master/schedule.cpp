@@ -99,8 +99,10 @@ bool ReadForHost(Port& port, DEVDEF& device, double now) {
 
 bool Request(Port& port, DEVDEF& device, double now) {
   if (ReadForHost(port, device, now)) return true;
-  if (std::exchange(device.clockDue, false)) return MakeTimeSyn_CAsdu6(port, device);
-  if (device.interrogationDue || IsDue(now, device.interrogatedAt, port.interrogationPeriod)) {
+  if (std::exchange(device.clockDue, false) || device.clock.leavesAgain(now))
+    return MakeTimeSyn_CAsdu6(port, device);
+  if (device.interrogationDue || device.interrogation.leavesAgain(now) ||
+      IsDue(now, device.interrogatedAt, port.interrogationPeriod)) {
     Interrogate(port, device, now);
     return true;
   }
@@ -152,6 +154,7 @@ void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
   device.clockDue = SioParam[port.commid].m_psVelox->CheckTime >= 2 && GetGiCheckTimeOk() != 0 &&
                     !device.ignoresClock;
   device.interrogationDue = true;
+  device.clock = device.interrogation = {};
   device.readingSince.reset();
   device.hostRead.reset();
   device.chosen.forget();
