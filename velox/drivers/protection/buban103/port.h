@@ -257,6 +257,7 @@ struct Station {
   std::vector<PROVDEVDEF*> served;
   double polled = TimeEx2();       // last, by the master that it is served to
   Octets lastRequest, lastAnswer;  // whole frames, for a master that repeats itself
+  bool toldOfOrder = false;        // by the last answer to a poll for class 1
 
   // Its silence begins here, or when its line closes.
   void asked(double now) {

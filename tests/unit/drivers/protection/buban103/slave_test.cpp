@@ -488,6 +488,33 @@ TEST(Buban103Slave, ControlsReachTheirOwnBreakerOrAreRefused) {
   EXPECT_THAT(line.asked(), IsEmpty());
 }
 
+// The master gives it up after some seconds, and the breaker would move behind that.
+TEST(Buban103Slave, AnOrderDoesntWaitForAFaultsEvents) {
+  constexpr int kEvents = 60;
+  StartedLine line{{"1,YX,1,160,17\n1,YK,20,160,16\n"}};
+  for (BYTE i = 0; i < kEvents; ++i) {
+    const DAY_TIME time{.Year = 2024, .Month = 3, .Day = 1, .mSec = i};
+    kit::WriteEvent(0, 0, i % 2, time, kit::kByItself);
+  }
+  int told = 0;
+  const auto isNextEvent = [&](const std::string& answer) {
+    if (!answer.starts_with("01 81 01 05 A0 11")) return false;
+    EXPECT_EQ(FromHex(answer).at(7), told++);
+    return true;
+  };
+  line.send("14 81 14 05 A0 10 02 21");
+  EXPECT_TRUE(isNextEvent(line.poll()));
+  EXPECT_THAT(line.asked(), ElementsAre("14 81 14 01 A0 10 02 01"));
+  line.say("01 81 14 01 A0 10 02 00 00 00 08 01");
+  EXPECT_THAT(line.poll(), StartsWith("01 81 14 05 A0 10 02"));
+  // One that gives orders in each of its cycles hears of the events all the same.
+  for (int poll = 0; poll < 2 * kEvents; ++poll) {
+    line.send("14 81 14 05 A0 63 02 22");
+    isNextEvent(line.poll());
+  }
+  EXPECT_EQ(told, kEvents);
+}
+
 TEST(Buban103Slave, WritesReportWhatTheRelaySaid) {
   StartedLine line{{kSettings}};
   line.send("0A 81 28" + kWrite);

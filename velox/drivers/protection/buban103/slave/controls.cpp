@@ -96,13 +96,6 @@ void Pass(const Served& served, PROV_MASTERPARAM& request) {
   way->pass(commid, order.phase, order.operation);
 }
 
-// False, and an answer without data, while the device hasn't spoken.
-bool HasVerdict(const Served& served, PROV_MASTERPARAM& request) {
-  if (!request.verdict) Pass(served, request);
-  if (!request.verdict) served.noData();
-  return request.verdict.has_value();
-}
-
 void ProvMakeASDU20Responsion(const Served& served, const Asdu& command, bool good) {
   Octets asdu =
       served.head(kTimeTagged, command.vsq(), good ? command.cot() : BYTE{kCommandRefused},
@@ -124,14 +117,23 @@ void ProvJudgeAsdu10Ykyt(const Served& served, const Asdu& asdu) {
   Pass(served, *served.store(asdu.bytes(), 1));
 }
 
+bool IsOrder(const PROV_MASTERPARAM& request) {
+  const BYTE type = Asdu{request.TransitorilyBuf}.type();
+  return request.verdict || type == iec103::kGeneralCommand || type == kBreakerControl ||
+         type == kTapControl;
+}
+
+bool HasVerdict(const Served& served, PROV_MASTERPARAM& request) {
+  if (!request.verdict) Pass(served, request);
+  return request.verdict.has_value();
+}
+
 void ProvGRCprocess(const Served& served, PROV_MASTERPARAM& request) {
-  if (!HasVerdict(served, request)) return;
   ProvMakeASDU20Responsion(served, Asdu{request.TransitorilyBuf}, *request.verdict);
   request = {};
 }
 
 void ProvDCprocess(const Served& served, PROV_MASTERPARAM& request) {
-  if (!HasVerdict(served, request)) return;
   ProvMakeASDU64Responsion(served, request.TransitorilyBuf, *request.verdict);
   request = {};
 }

@@ -1,6 +1,6 @@
-// The answers to polls. Class 1: events, then each device's stored requests, results of writes and
-// identification, then states that no event has told, then changed digitals. Class 2: stored
-// requests, then changed analogs.
+// The answers to polls. Class 1: orders, then events, then each device's other stored requests,
+// results of writes and identification, then states that no event has told, then changed digitals.
+// Class 2: stored requests, then changed analogs.
 #include <deque>
 
 #include "base/time/xtime.h"
@@ -236,6 +236,27 @@ void AnswerStored(const Served& served, PROV_MASTERPARAM& request) {
   served.noData();
 }
 
+// Whoever has given an order waits, however many events a fault has brought. It is passed on at
+// once, and its answer comes first. But where orders have no end, events get every other turn.
+bool AnswerOrder(Port& port, Station& station, bool events) {
+  const bool eventsTurn = std::exchange(station.toldOfOrder, false) && events;
+  PROVDEVDEF* owner = nullptr;
+  PROV_MASTERPARAM* order = nullptr;
+  for (PROVDEVDEF* device : station.served)
+    for (PROV_MASTERPARAM& request : device->HaveInHand)
+      if (IsOrder(request) && (order == nullptr || request.since < order->since)) {
+        owner = device;
+        order = &request;
+      }
+  if (order == nullptr) return false;
+  const Served served{port, *owner};
+  const bool verdict = HasVerdict(served, *order);
+  if (events && (eventsTurn || !verdict)) return false;
+  station.toldOfOrder = verdict;
+  verdict ? AnswerStored(served, *order) : served.noData();
+  return true;
+}
+
 }  // namespace
 
 void EndTold(const Port& port, const Station& station) {
@@ -260,8 +281,10 @@ bool ProvHaveClassOne(Port& port, const Station& station) {
          WithChangedDigital(port, station);
 }
 
-void ProvPL1process(Port& port, const Station& station) {
-  if (OwnerOfOldestEvent(port, station) != nullptr) return ProvSoePl1Data(port, station);
+void ProvPL1process(Port& port, Station& station) {
+  const bool events = OwnerOfOldestEvent(port, station) != nullptr;
+  if (AnswerOrder(port, station, events)) return;
+  if (events) return ProvSoePl1Data(port, station);
   for (PROVDEVDEF* device : station.served) {
     const Served served{port, *device};
     if (PROV_MASTERPARAM* request = served.stored(1)) return AnswerStored(served, *request);

@@ -57,7 +57,7 @@ bool ProvHaveClassOne(Port& port, const Station& station);
 // The master has got the last answer of this line, or never will: then its event is told again.
 void EndTold(const Port& port, const Station& station);
 void TakeToldBack(const Port& port, const Station& station, bool eitherLine);
-void ProvPL1process(Port& port, const Station& station);
+void ProvPL1process(Port& port, Station& station);
 void ProvPL2process(Port& port, const Station& station);
 
 // states.cpp. An index is a digital's place in its device.
@@ -82,6 +82,9 @@ void ProvGCprocess(const Served& served, PROV_MASTERPARAM& request);
 void ProvJudgeAsdu10Ykyt(const Served& served, const Asdu& asdu);  // there is room to store it
 void ProvGRCprocess(const Served& served, PROV_MASTERPARAM& request);
 void ProvDCprocess(const Served& served, PROV_MASTERPARAM& request);
+bool IsOrder(const PROV_MASTERPARAM& request);  // to be passed on or answered
+// Passes it on, unless it was. False while its device hasn't spoken.
+bool HasVerdict(const Served& served, PROV_MASTERPARAM& request);
 void ProvControlResult(Port& port, const kit::Control& result);
 void ExpireControls(const Served& served, double now);
 
