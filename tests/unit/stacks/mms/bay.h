@@ -36,9 +36,9 @@ inline constexpr std::string_view kBay = R"(<SCL>
  <DOType id="ASG" cdc="ASG"><DA name="setMag" fc="SG" bType="Struct" type="A"/></DOType>
 </DataTypeTemplates></SCL>)";
 
-inline std::unique_ptr<Model> BayModel() {
+inline std::unique_ptr<Model> BayModel(std::string_view file = kBay) {
   std::string error;
-  auto model = ReadScl(kBay, {}, error);
+  auto model = ReadScl(file, {}, error);
   if (!model) throw std::logic_error(error);
   return model;
 }
@@ -63,7 +63,7 @@ inline void Talk(Client& client, Server& server, const std::shared_ptr<Peer>& pe
 }
 
 struct Bay : Plant {
-  std::unique_ptr<Model> model = BayModel();
+  std::unique_ptr<Model> model;
   Server server{*model, *this, {}};
   std::shared_ptr<Peer> peer = server.accept();
   double now = 1.7e9;
@@ -71,7 +71,7 @@ struct Bay : Plant {
   std::vector<Step> steps;
   std::vector<Buffer> unasked;
 
-  Bay() {
+  explicit Bay(std::string_view file = kBay) : model(BayModel(file)) {
     client.onUnconfirmed = [this](const Element& pdu) { unasked.push_back(Copy(pdu.whole)); };
   }
   bool controls(const Node&) const override { return true; }

@@ -307,6 +307,10 @@ TEST(Iec61850Client, WhatHappensLastStandsThoughTwoBlocksTellIt) {
 
 // An IED that refuses whatever has `refused` in its name.
 struct Ied : mms::Bay {
+  using mms::Bay::Bay;
+
+  std::size_t mostMembers = 100;  // of a data set that a client defines
+  int definitions = 0;
   std::optional<std::string> refused;
   bool knows = true, wholly = false;  // what it refuses; together with all that is asked beside it
   std::vector<std::string> asked;
@@ -325,8 +329,13 @@ struct Ied : mms::Bay {
   }
   bool passOn(const std::shared_ptr<mms::Peer>&, const mms::Element& service,
               const mms::OnReply& answer) override {
-    constexpr int kNonExistent = 2, kDenied = 3;
+    constexpr int kNonExistent = 2, kDenied = 3, kNoCapability = 4;
     const bool reads = service.tag == mms::kRead;
+    definitions += service.tag == mms::kDefineList;
+    if (service.tag == mms::kDefineList && service.at(1).children().size() > mostMembers) {
+      answer(mms::Reply::Error(mms::kResourceError, kNoCapability));
+      return true;
+    }
     if (!reads && service.tag != mms::kGetListAttributes) return false;
     bool refuses = false;
     mms::Buffer values;
@@ -366,6 +375,10 @@ struct AtBay {
       : bench{{Line()}, {{"relay.cid", std::move(file)}}} {
     call();
   }
+  AtBay(const std::string& file, BenchPort line)  // the IED, too, has this file
+      : bench{{std::move(line)}, {{"relay.cid", file}}}, bay(file) {
+    call();
+  }
   ~AtBay() { port.current() = {}; }
   void call() {
     auto client = std::make_shared<mms::Client>(mms::Terms{}, 10, 0, TimeEx2());
@@ -380,6 +393,11 @@ struct AtBay {
     bay.server.leave(*bay.peer);
     bay.peer = bay.server.accept();
     talk();
+  }
+  void hangUp() {
+    bay.server.leave(*std::exchange(bay.peer, bay.server.accept()));
+    GiveUpReports(port);
+    port.session = {};
   }
   void refuseInterrogations() {
     bay.model->find(mms::InBay("LLN0$BR$brcbPos01$TrgOps"))->value =
@@ -657,6 +675,58 @@ TEST(Iec61850Client, SoonBehindAChangeOverARelayWithASlowClockTellsItsTrips) {
   }
 }
 
+// Of switches that move for a moment while the next poll is far away. What the IED keeps through a
+// cut is lost when its data sets are changed.
+TEST(Iec61850Client, EveryMoveIsToldThoughAnIedsDataSetsTakeFewMembers) {
+  constexpr int kSwitches = 180, kBlocks = 15;
+  const auto replace = [](std::string& file, std::string_view text, const std::string& by) {
+    file.replace(file.find(text), text.size(), by);
+  };
+  std::string file(mms::kBay), switches, blocks;
+  BenchPort line = Port({{2, "BAY1"}, {30, "5000"}, {42, "1"}});
+  line.analogs = line.controls = 0;
+  line.digitals = kSwitches;
+  line.names.clear();
+  for (int i = 100; i < 100 + kSwitches; ++i) {
+    switches += "<LN lnClass=\"CSWI\" inst=\"" + std::to_string(i) + "\" lnType=\"CSWI\"/>";
+    line.names += ",BAY1$CTRL$CSWI" + std::to_string(i) + "$ST$Pos$stVal";
+  }
+  line.names.erase(0, 1);
+  for (int i = 0; i < kBlocks; ++i)
+    blocks += "<ReportControl name=\"brcb" + std::to_string(i) + "\" buffered=\"true\"/>";
+  replace(file, "<ReportControl", blocks + "<ReportControl");
+  replace(file, "<LN lnClass", switches + "<LN lnClass");
+
+  static int told;
+  for (const int most : {100, 64, 20, 0}) {
+    AtBay at(file, line);
+    at.bay.mostMembers = static_cast<std::size_t>(most);
+    const auto moveAll = [&at](int position) {
+      for (int i = 100; i < 100 + kSwitches; ++i)
+        at.bay.change(("CSWI" + std::to_string(i) + "$ST$Pos$stVal").c_str(), position);
+      at.talk(0.2);
+    };
+    moveAll(mms::kPositionOff);
+    at.serve(5);
+    told = 0;
+    Upward.SetSoeData_EX = [](int, const SOE_DEF*) { ++told; };
+    moveAll(mms::kPositionOn);
+    moveAll(mms::kPositionOff);
+    EXPECT_EQ(told, most > 0 ? 2 * kSwitches : 0) << most;
+    const int definitions = std::exchange(at.bay.definitions, 0);
+    EXPECT_LT(definitions, 2 * kBlocks) << most;
+    at.hangUp();
+    moveAll(mms::kPositionOn);
+    moveAll(mms::kPositionOff);
+    told = 0;
+    at.call();
+    at.serve(5);
+    Upward = {};
+    EXPECT_EQ(told, most > 0 ? 2 * kSwitches : 0) << most;
+    EXPECT_EQ(at.bay.definitions, most > 0 ? 0 : definitions) << most;
+  }
+}
+
 TEST(Iec61850Client, ABreakerMovesThoughItsIedGivesAllChangesOneTime) {
   AtBay at;
   Subscribe(at.port, AllReportControls(at.port), [] {});
@@ -774,10 +844,8 @@ TEST(Iec61850Client, WhatAnIedRefusesBehindItsRestartIsAskedForAgain) {
     told.clear();
     Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
     const auto restart = [&at] {
-      at.bay.server.leave(*std::exchange(at.bay.peer, at.bay.server.accept()));
       InvalidateAll(at.port);
-      GiveUpReports(at.port);
-      at.port.session = {};
+      at.hangUp();
     };
     restart();
     for (const int status : moves)

@@ -20,7 +20,7 @@ constexpr std::uint32_t kEveryTrigger = 0x3E;
 constexpr int kIntegrityMilliseconds = 108000, kReservedSeconds = 5;
 constexpr std::uint32_t kOptions =
     mms::kSequenceNumber | mms::kTimeStamp | mms::kReasons | mms::kDataSetName | mms::kRevision;
-constexpr std::size_t kMostMembers = 100;  // of a data set of our own
+constexpr std::size_t kMostMembers = 100, kFewestMembers = 5;  // of a data set of our own
 
 class Subscriber : public std::enable_shared_from_this<Subscriber> {
  public:
@@ -36,7 +36,7 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   const Node& block() const { return *control().instances[instance_]; }
   bool dynamic() const { return control().dataSet.empty(); }
   Buffer variable(const char* field) const;
-  mms::Name ownSet() const;  // that we give a dynamic block
+  mms::Name ownSet(bool whole) const;  // that we give a dynamic block
   void ask(Buffer service, Step step);
   void nextInstance();
   void nextControl();
@@ -45,8 +45,11 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   void compareSet(const Reply& reply);
   void giveUpSet();
   void clearSet(const Reply&);
+  void deleteSet();
   void defineSet(const Reply&);
-  void askMembers(const Reply&);
+  void takeDefined(const Reply& reply);
+  void defineLess(const Reply& reply);
+  void askMembers(Step step);
   void takeMembers(const Reply& reply);
   void enable();
   void takeEnabled(const Reply& reply);
@@ -60,7 +63,9 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   bool taken_ = false;  // an instance of this block is another client's, or refused for now
   bool gap_ = false;    // a block gives no interrogation: what changed before it began is unknown
   bool kept_ = false;   // a data set of our own is still there
-  bool configured_ = false;  // as we would
+  std::size_t most_ = kMostMembers;  // members that the IED takes in a set
+  bool takesNone_ = false;           // however few they are
+  bool configured_ = false;          // as we would
   Subscription found_{};
   std::uint32_t triggers_ = 0;
   std::int64_t integrity_ = 0;                 // milliseconds
@@ -123,13 +128,18 @@ void Subscriber::takeState(const Reply& reply) {
   kept_ = false;
   integrity_ = values[4].integer();
   configured_ = triggers_ == kEveryTrigger && integrity_ == kIntegrityMilliseconds;
-  if (!dynamic()) return found_.dataSet.empty() ? nextInstance() : askMembers({});
-  if (found_.dataSet != ownSet().reference()) return giveUpSet();
-  ask(mms::Wrap(mms::kGetListAttributes, {ownSet().encoded()}), &Subscriber::compareSet);
+  if (!dynamic())
+    return found_.dataSet.empty() ? nextInstance() : askMembers(&Subscriber::takeMembers);
+  if (found_.dataSet != ownSet(true).reference() && found_.dataSet != ownSet(false).reference())
+    return giveUpSet();
+  askMembers(&Subscriber::compareSet);
 }
 
-mms::Name Subscriber::ownSet() const {
-  return {mms::Name::kDomain, block().device().name, "LLN0$ds" + block().name};
+// One that the IED takes no larger has another name. So whoever finds it, behind a restart or as
+// the other unit, leaves it as it is.
+mms::Name Subscriber::ownSet(bool whole) const {
+  return {mms::Name::kDomain, block().device().name,
+          (whole ? "LLN0$ds" : "LLN0$dp") + block().name};
 }
 
 // An IED empties a block's buffer when its data set changes, and with it the events of the time
@@ -137,6 +147,8 @@ mms::Name Subscriber::ownSet() const {
 void Subscriber::compareSet(const Reply& reply) {
   for (const mms::Element& member : reply.service().child(0xA1).children())
     found_.members.push_back(port_.remote_vmd_ctrl->find(member));
+  if (found_.dataSet == ownSet(false).reference())
+    most_ = std::max(found_.members.size(), kFewestMembers);
   kept_ = std::ranges::all_of(unreported(), [this](const Node* object) {
     return std::ranges::count(found_.members, object) != 0;
   });
@@ -161,7 +173,7 @@ std::vector<Node*> Subscriber::unreported() const {
         (row.leaf->triggers & mms::kDataChange) == 0 ||
         (constraint != "ST" && (constraint != "MX" || control().buffered)))
       continue;
-    if (listed.size() == kMostMembers || size > room) break;
+    if (listed.size() == most_ || size > room) break;
     if (!listed.insert(row.leaf->object()).second) continue;
     objects.push_back(row.leaf->object());
     size += mms::VariableOf(*objects.back()).size();
@@ -169,27 +181,48 @@ std::vector<Node*> Subscriber::unreported() const {
   return objects;
 }
 
-// What is left under that name may hold other members.
 void Subscriber::clearSet(const Reply& reply) {
   if (!reply.written()) {
     taken_ = true;
     return nextInstance();
   }
-  found_.dataSet = ownSet().reference();
-  ask(mms::Wrap(mms::kDeleteList, {mms::Number(0x80, 0), mms::Wrap(0xA1, {ownSet().encoded()})}),
+  deleteSet();
+}
+
+// What is left under that name may hold other members.
+void Subscriber::deleteSet() {
+  Buffer names = ownSet(true).encoded();
+  if (most_ < kMostMembers) mms::Append(names, ownSet(false).encoded());
+  ask(mms::Wrap(mms::kDeleteList, {mms::Number(0x80, 0), mms::Wrap(0xA1, {names})}),
       &Subscriber::defineSet);
 }
 
 void Subscriber::defineSet(const Reply&) {
+  const std::vector<Node*> objects = unreported();
+  const mms::Name name = ownSet(most_ == kMostMembers || objects.size() < most_);
+  found_.dataSet = name.reference();
   Buffer variables;
-  for (const Node* object : unreported()) mms::Append(variables, mms::VariableOf(*object));
-  ask(mms::Wrap(mms::kDefineList, {ownSet().encoded(), mms::Wrap(0xA0, {variables})}),
-      &Subscriber::askMembers);
+  for (const Node* object : objects) mms::Append(variables, mms::VariableOf(*object));
+  ask(mms::Wrap(mms::kDefineList, {name.encoded(), mms::Wrap(0xA0, {variables})}),
+      &Subscriber::takeDefined);
 }
 
-void Subscriber::askMembers(const Reply&) {
-  ask(mms::Wrap(mms::kGetListAttributes, {mms::Name::OfReference(found_.dataSet).encoded()}),
-      &Subscriber::takeMembers);
+void Subscriber::takeDefined(const Reply& reply) {
+  askMembers(reply.pdu == mms::kResponse ? &Subscriber::takeMembers : &Subscriber::defineLess);
+}
+
+// Many IEDs take fewer than a hundred. The next block tells what is left, and what no block tells
+// is polled. One that takes no set at all is asked for each block once.
+void Subscriber::defineLess(const Reply& reply) {
+  if (takesNone_ || reply.pdu == mms::kResponse) return takeMembers(reply);
+  const std::size_t half = unreported().size() / 2;
+  takesNone_ = half < kFewestMembers;
+  most_ = takesNone_ ? kMostMembers : half;
+  takesNone_ ? takeMembers(reply) : deleteSet();
+}
+
+void Subscriber::askMembers(Step step) {
+  ask(mms::Wrap(mms::kGetListAttributes, {mms::Name::OfReference(found_.dataSet).encoded()}), step);
 }
 
 // Those that no block tells yet.
