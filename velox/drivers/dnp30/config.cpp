@@ -66,6 +66,23 @@ bool ReadDevice(kit::Items& items, DNP30DEVPARAM& device) {
   return ReadPolls(items, device.sCmdPolling);
 }
 
+// A peer's points end where another one's begin, or the digitals that show who is online. The
+// port's first ones are its first peer's also where that one says 0, unless they are taken.
+void ShareOut(int commid, std::vector<DNP30DEVPARAM>& peers) {
+  const auto shownFrom = [commid](int digital) {
+    return kit::Share::Of(kit::StatusPoints::NextOn(commid, digital), 1);
+  };
+  for (const auto kind : kShares) {
+    bool taken = kind == &DNP30DEVPARAM::digitals && shownFrom(0).has(0);
+    for (const DNP30DEVPARAM& peer : peers) taken |= (peer.*kind).has(0);
+    if (!peers.empty() && (peers.front().*kind).empty() && !taken)
+      peers.front().*kind = kit::Share::From(1);
+    for (DNP30DEVPARAM& peer : peers)
+      for (const DNP30DEVPARAM& other : peers) (peer.*kind).endBefore(other.*kind);
+  }
+  for (DNP30DEVPARAM& peer : peers) peer.digitals.endBefore(shownFrom(peer.digitals.at(0)));
+}
+
 // In control mode 0 a breaker has two numbers, and its digital the one that opens it. With both at
 // digitals, as a group of several controls puts them, the one's "close" is the other's "open".
 void LogSplitBreakers(int commid, const DNP30PORTPARAM& port) {
@@ -140,19 +157,15 @@ void Dnp30ReadProtocolConfig(int commid, char* configbuf, int len) {
   }
   if (!whole) VLOG("port %d: its line ends before its last peer's polls do\n", commid + 1);
   kit::LogUncounted(commid, items, port->m_pDevParam.size());
-  for (const auto kind : kShares)
-    for (DNP30DEVPARAM& device : port->m_pDevParam)
-      for (const DNP30DEVPARAM& other : port->m_pDevParam) (device.*kind).endBefore(other.*kind);
 }
 
 void Dnp30ReadConfig(int commid) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr || !IsVeloxPtr(commid)) return;
+  ShareOut(commid, port->m_pDevParam);
   std::vector<kit::StateShare> shares;
   for (DNP30DEVPARAM& device : port->m_pDevParam) {
     Dnp30InitParam(device);
-    device.digitals.endBefore(
-        kit::Share::Of(kit::StatusPoints::NextOn(commid, device.digitals.at(0)), 1));
     shares.push_back({device.wDestAddr, device.digitals.at(0), device.digitals.count()});
   }
   kit::LogCommonStates(commid, shares);

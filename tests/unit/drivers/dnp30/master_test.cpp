@@ -141,6 +141,42 @@ TEST(Dnp3Master, TellsOfAStationWhoseControlsBeginAmongAnothersOnes) {
   }
 }
 
+// Whose the port's first analog, digital, counter and control are, by the first points of two
+// outstations. The first one tells 11, off and 12, the other one 21, on and 22.
+TEST(Dnp3Master, TheFirstPointsAreTheFirstStationsUnlessSomebodyHasThem) {
+  const struct {
+    const char *first, *second, *status, *points;
+    int switches;  // which one control 0 goes to
+  } cases[] = {
+      {"0,0,0,0", "9,9,5,5", "0,0", "11 off 12", 1},
+      {",,,", "9,9,5,5", "0,0", "11 off 12", 1},
+      {"0,0,0,0", "1,1,1,1", "0,0", "21 on 22", 2},
+      {"0,0,0,0", "9,9,5,5", "1,1", "11 on 12", 1},  // they are online
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.first) + " and " + c.second);
+    std::vector<PeerItems> peers(2);
+    peers[0].starts = c.first;
+    peers[1].starts = c.second;
+    peers[1].address = 2;
+    PortBench bench({BenchPort{.protocol = "DNP3.0", .settings = Settings(1024, peers, c.status)}});
+    Dnp3Line first(bench, 0, 1, 1024, kOutstation), second(bench, 0, 2, 1024, kOutstation);
+    first.link(0x00);
+    second.link(0x00);
+    first.say("C0 81 00 00 1E 04 00 00 00 0B 00 01 02 00 00 00 01 14 05 00 00 00 0C 00 00 00");
+    second.say("C0 81 00 00 1E 04 00 00 00 15 00 01 02 00 00 00 81 14 05 00 00 00 16 00 00 00");
+    bench.run(60ms);
+    const char* digital = bench.di(0).DiState == 0 ? "unknown" : bench.digital(0) ? "on" : "off";
+    EXPECT_EQ(Format("%g %s %g", bench.analog(0), digital, bench.counter(0)), c.points);
+    bench.sent();
+    BYTE order[] = {0, 0, 0, 0, 0, 0, 0, 0, 2, 1};
+    DriverOf(0).YkYtProcess(0, order, sizeof order);
+    bench.run(60ms);
+    const std::vector<BYTE> frame = FromHex(bench.sent());
+    EXPECT_EQ(frame.size() > 4 ? frame[4] : 0, c.switches);
+  }
+}
+
 // All that follows has another meaning then.
 TEST(Dnp3Master, TellsOfACommaTooManyOrTooFew) {
   const std::string line =
