@@ -142,8 +142,9 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     // A dead device costs the line one wait, not two.
     if (errand.kind == kReadVersion && device.clockMissed) return false;
     // Devices take as long for what changes them as for controls. And it may be in force, with only
-    // the answer lost.
-    if (Changes(errand.kind) && !command.repeat) command.waits = kit::kControlWaits;
+    // the answer lost. The answer to a second read of settings would pass for the next section's.
+    if ((Changes(errand.kind) || errand.kind == kReadSettings) && !command.repeat)
+      command.waits = kit::kControlWaits;
     if (Changes(errand.kind)) command.repeats = 1;
     if (errand.unit != 0) device.askedUnit = errand.unit;
     if (errand.kind == kReadSettings)

@@ -7,6 +7,7 @@
 
 #include <bit>
 #include <fstream>
+#include <map>
 #include <sstream>
 
 #include "base/paths.h"
@@ -105,8 +106,8 @@ struct Line : PortBench {
     GetPntMsg(0, point, &record, PNT_FIX, PNT_ALL);
     return record;
   }
-  static void edit(int point, float value) {
-    FIX_DEF record{.fixdatavalue = {value}, .fixgroupno = 1};
+  static void edit(int point, float value, BYTE sections = 1) {
+    FIX_DEF record{.fixdatavalue = {value}, .fixgroupno = sections};
     SetPntMsg(0, point, &record, PNT_FIX, PNT_SECOND_VALUE);
   }
   // Ends the driver, which writes what waits.
@@ -600,6 +601,34 @@ TEST(A101, SettingsAreConfirmedTwiceBeforeTheyAreToldAsFailed) {
   line.run(3500ms);  // the answer is lost
   line.reply("28", "00");
   EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 1"));
+}
+
+// Two sections of three settings. A feeder that is busy at first, or always slow, answers a
+// repeated read, too, when the next section is due.
+TEST(A101, AWriteLeavesTheOtherSettingsOfASectionThatWasReadLate) {
+  for (const auto& [busy, takes] : {std::pair{0, 1}, {20, 20}, {0, 50}}) {  // ticks
+    SCOPED_TRACE(Format("%d, %d", busy, takes));
+    Line line(One(kNew), ",FIX,1,3\n",
+              {.analogs = 0, .counters = 0, .controls = 0, .fixes = 6, .retry = 1});
+    SioParam[0].m_psVelox->FixNum = 3;
+    SioParam[0].m_psVelox->FixGroupNum = 2;
+    line.contact();
+    std::string request = line.reply("2A", "00");
+    std::map<int, int> answered;  // sections, by the tick in which their answer comes
+    for (int tick = 0, free = busy; tick < 300; ++tick) {
+      if (request.starts_with("01 80 09"))
+        answered[free = std::max(free, tick) + takes] = FromHex(request)[8];
+      if (const auto now = answered.find(tick); now != answered.end())
+        line.receive(Frame("80 01 29", "00 01 00 00",
+                           now->second == 0 ? "0001 0000" + Checked("000A 000B 000C")
+                                            : "0001 0001" + Checked("0014 0015 0016")));
+      line.run(30ms);
+      request = line.sent();
+    }
+    line.edit(0, 7, 2);
+    EXPECT_EQ(line.operate(1, 2),
+              Frame("01 80 07", "00 01 00 00", "0001 0001" + Checked("0007 0015 0016")));
+  }
 }
 
 // A slow unit answers a frame and its repeat.
