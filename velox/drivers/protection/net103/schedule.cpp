@@ -261,6 +261,8 @@ void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double
         device != nullptr && !kit::IsInCharge(port.commid))
       return LoseWrite(port, *device);
     if (!command.repeat) command.waits = kit::kControlWaits;
+    // A long one takes longer than the host's link would wait.
+    HoldProtectPort(port.commid, port.host.link);
   }
   if (port.asked.purpose == TAG::kReading) ReadingLeaves(port, asdu, port.asked.mark);
   port.askedGroup = asdu.firstGroup();

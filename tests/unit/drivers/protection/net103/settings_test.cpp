@@ -547,6 +547,32 @@ TEST(Net103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {
   EXPECT_THAT(write.port.told(), ElementsAre("2 03 01 f4:"));
 }
 
+// Its relay is off, or takes 2.5 s for each frame. The host's next command would be told as failed
+// with it.
+TEST(Net103Settings, ALongWriteKeepsThePortUntilItIsOver) {
+  for (BenchPort config : {Net103(3), Si()})
+    for (const bool off : {true, false}) {
+      SCOPED_TRACE(config.protocol + (off ? ": off" : ": slow"));
+      if (const std::size_t at = config.settings.find("feeder,3,"); at != std::string::npos)
+        config.settings.replace(at, 9, "feeder,250,");
+      Relays port(config);
+      const int relay = config.protocol == "NET103" ? 2 : 5;
+      ReadBoard(port, relay);
+      ASSERT_EQ(port.request(relay, 21, "00 00 00 01 " + Times(240, kOneAndAHalf)), kTaken);
+      int seconds = 0;
+      for (Frames told; told.empty(); told = port.told()) {
+        ASSERT_LT(++seconds, 100);
+        EXPECT_EQ(port.busyOr(relay, 25), kBusy) << "after " << seconds << " s";
+        for (std::string& frame : port.asked(1s, Relays::kNobody)) {
+          if (off) continue;
+          port.asked(2500ms, Relays::kNobody);
+          port.say(frame.replace(6, 2, frame.substr(15, 2) == "F9" ? "2C" : "28"));
+        }
+      }
+      EXPECT_EQ(port.busyOr(relay, 25), kTaken);
+    }
+}
+
 TEST(Net103Requests, OnlyThoseAboutSettingsKeepTheRelaysBusy) {
   Relays port(Net103(3));
   for (const unsigned function : {9, 11, 23, 25, 29, 30}) {
