@@ -172,6 +172,7 @@ TEST_F(Downlink, ATurnstileThatAnswersNothingKeepsNobodyElseShut) {
                {false, 101, 101, 1, 10s},
                {false, 101, 101, 1, 1s},
                {false, 401, 101, 1, 1s},
+               {true, 101, 401, 1, 10s},  // it is back, and has let nobody wait
                {false, 101, 401, 5, kAwaited}};
   SioParam[0].NetCommIpAddr = SioParam[3].NetCommIpAddr = inet_addr("10.0.0.1");
   SioParam[2].m_psVelox->RetryTime = 30;

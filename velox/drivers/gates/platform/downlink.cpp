@@ -108,8 +108,9 @@ bool IsGivenUp(Port& port, bool hasLeft, double now) {
   if (!OthersWait(port, hasLeft)) return false;
   const Command& command = *port.downlink.command;
   Vain& vain = port.downlink.inVain[Called(port)];
-  const bool again =
-      !kit::Passed(now, vain.last, kMemory) && !(hasLeft && kit::Passed(now, vain.since, kHabit));
+  // One that merely wasn't there has the full time for what it is sent: it is back.
+  const bool isHabit = vain.heard && !kit::Passed(now, vain.since, kHabit);
+  const bool again = !kit::Passed(now, vain.last, kMemory) && (!hasLeft || isHabit);
   // One that has heard the last command and kept silent would open later. For one that is away,
   // faces wait no longer than controls.
   if (again && !hasLeft &&
