@@ -98,7 +98,7 @@ struct Command {
   bool last = false;
   int sensorDeviceId = 0, portId = 0;  // the gate's
   std::string messageId;
-  double arrived = 0, taken = 0;  // in the ring, and out of it
+  double arrived = 0, taken = 0;  // in the ring, and out of it; or when a face leaves again
   int tries = 0;                  // that have failed
 };
 
@@ -115,11 +115,11 @@ struct Arrival {
   bool isControl = false;
 };
 
-// Since when others have waited for a turnstile in vain, when they last did, and whether it had
-// heard what it was asked.
+// Since when others have waited for a turnstile in vain, when they last did, and how it was then.
+enum class Found { kAway, kSilent, kBusy };
 struct Vain {
   double since = 0, last = 0;
-  bool heard = false;
+  Found found = Found::kAway;
 };
 
 struct Downlink {

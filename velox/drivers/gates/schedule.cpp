@@ -230,7 +230,7 @@ void Forward(Port& port, double now) {
     port.m_iSendDevIdx = (index + 1) % count;
     if (serve({port, index, now}) == Then::kEnd) break;
   }
-  if (port.downlink.command) MakeCPSBSMZZJMQTTOfflineDataPacket(port);
+  if (port.downlink.command && !Rests(port, now)) MakeCPSBSMZZJMQTTOfflineDataPacket(port);
   Probe(port, now);
 }
 

@@ -254,6 +254,37 @@ TEST_F(Downlink, FacesThatAwaitADeadTurnstileAllNightShutNobodyOutInTheMorning) 
   EXPECT_THAT(connected(), HasSubstr(":901\r\n"));
 }
 
+// It is starting, or still stores the last one.
+TEST_F(Downlink, AFaceAwaitsABusyTurnstileWhileNoControlWaits) {
+  const std::string face = R"({"picture":"p"})", done = R"([{"Code":"00000"}])";
+  const auto isBusy = [this] {
+    EXPECT_EQ(Target(bench.next(2)), "/pic");
+    bench.reply("", 2, 503);
+  };
+  order(101, face);
+  for (int i = 0; i < 8; ++i) {
+    isBusy();
+    EXPECT_EQ(bench.next(2, 950ms), "");
+  }
+  EXPECT_EQ(Target(bench.next(2)), "/pic");
+  bench.reply(done, 2);
+  EXPECT_EQ(uploaded(), Texts{"3. " + done});
+
+  order(101, face);
+  isBusy();
+  order(401, open);
+  isBusy();
+  isBusy();
+  EXPECT_EQ(Target(bench.next(2)), "/dctl");
+  bench.reply(done, 2);
+  EXPECT_EQ(uploaded(), (Texts{R"(3. [{"Code":"00001"}])", "5. " + done}));
+
+  for (int i = 0; i < 40; ++i) order(101, face);  // it never ends
+  for (int second = 0; second < 75; ++second)
+    while (!bench.next(2, 1s).empty()) bench.reply("", 2, 503);
+  EXPECT_EQ(uploaded().size(), 40u);
+}
+
 // At the other one somebody always wants to go in.
 TEST_F(Downlink, OneLongAnswerIsNoHabit) {
   const std::string done = R"([{"Code":"00000"}])";

@@ -27,6 +27,9 @@ constexpr char kMaker[] = "MakeCPSBSMZZJMQTTOfflineDataPacket";
 constexpr std::size_t kMostEntries = 300, kLongestPiece = 254;
 constexpr int kMostDroppedATick = 100;
 constexpr int kMostTries = 3;  // of face data
+// One that a busy turnstile refuses leaves each second, and so often.
+constexpr double kRest = 1;
+constexpr int kMostBusyTries = 10;
 // Seconds that others wait for a turnstile; and when they have done so in vain within kMemory.
 constexpr double kPatience = 10, kLittlePatience = 1, kMemory = 30;
 // After so many of that, a face that was sent has the full time once more: one long answer is no
@@ -103,22 +106,37 @@ bool OthersWait(const Port& port, bool hasLeft) {
   return std::ranges::any_of(port.downlink.arrivals, isOthers) && CallsSeveral(&port);
 }
 
+bool ControlWaits(const Port& port) {
+  return std::ranges::any_of(port.downlink.arrivals, &Arrival::isControl);
+}
+
+// The turnstile that is called has just refused a face so, and has taken none for a minute.
+bool IsAlwaysBusy(Port& port, double now) {
+  Vain& vain = port.downlink.inVain[Called(port)];
+  if (vain.found != Found::kBusy || kit::Passed(now, vain.last, kMemory)) vain.since = now;
+  vain = {vain.since, now, Found::kBusy};
+  return kit::Passed(now, vain.since, kHabit);
+}
+
 // Others have waited long enough for the turnstile that is called.
 bool IsGivenUp(Port& port, bool hasLeft, double now) {
   if (!OthersWait(port, hasLeft)) return false;
   const Command& command = *port.downlink.command;
   Vain& vain = port.downlink.inVain[Called(port)];
   // One that merely wasn't there has the full time for what it is sent: it is back.
-  const bool isHabit = vain.heard && !kit::Passed(now, vain.since, kHabit);
-  const bool again = !kit::Passed(now, vain.last, kMemory) && (!hasLeft || isHabit);
+  const bool isHabit = vain.found == Found::kSilent && !kit::Passed(now, vain.since, kHabit);
+  const bool again =
+      vain.found != Found::kBusy && !kit::Passed(now, vain.last, kMemory) && (!hasLeft || isHabit);
   // One that has heard the last command and kept silent would open later. For one that is away,
   // faces wait no longer than controls.
   if (again && !hasLeft &&
-      (vain.heard ? IsControl(command) : kit::Passed(now, command.arrived, kit::kLongestWait)))
+      (vain.found == Found::kSilent ? IsControl(command)
+                                    : kit::Passed(now, command.arrived, kit::kLongestWait)))
     return true;
   const double patience = again && !(IsControl(command) && hasLeft) ? kLittlePatience : kPatience;
   if (!kit::Passed(now, hasLeft ? port.line.lastSend : command.taken, patience)) return false;
-  vain = {again ? vain.since : now, now, hasLeft && !HasUnheard(port.commid)};
+  vain = {again ? vain.since : now, now,
+          hasLeft && !HasUnheard(port.commid) ? Found::kSilent : Found::kAway};
   return true;
 }
 
@@ -321,9 +339,18 @@ void ProvCpsbSmzzjDataProcess(Port& port, std::string_view body) {
   SendUp(port, command.kind, answers.compact());
 }
 
-void CommandFailed(Port& port, const std::string& why) {
+void CommandFailed(Port& port, const std::string& why, bool isBusy) {
   auto& command = port.downlink.command;
-  if (command && (IsControl(*command) || ++command->tries >= kMostTries)) Refuse(port, why);
+  if (!command) return;
+  if (IsControl(*command)) return Refuse(port, why);
+  const double now = TimeEx2();
+  const bool rests = isBusy && !IsAlwaysBusy(port, now) && !ControlWaits(port);
+  if (++command->tries >= (rests ? kMostBusyTries : kMostTries)) return Refuse(port, why);
+  if (rests) command->taken = now + kRest;
+}
+
+bool Rests(const Port& port, double now) {
+  return now < port.downlink.command->taken && !ControlWaits(port);
 }
 
 bool LeavesOnce(const Port& port, const Outgoing& request) {

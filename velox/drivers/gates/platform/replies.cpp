@@ -191,11 +191,12 @@ void ProvCPSBSMZZJPortDataProcess(Port& port, const Outgoing& request, int type,
     LogType(__func__, type);
 
   if (request.command) {
-    port.downlink.inVain.erase(Called(port));
+    const bool isBusy = reply.status >= 500;
+    if (!isBusy || LeavesOnce(port, request)) port.downlink.inVain.erase(Called(port));
     if (reply.succeeded())
       ProvCpsbSmzzjDataProcess(port, body);
     else
-      CommandFailed(port, Format("the turnstile answers with status %d", reply.status));
+      CommandFailed(port, Format("the turnstile answers with status %d", reply.status), isBusy);
   } else if (body.empty()) {
     return;
   } else if (type >= kRegistration + int{kPersonEntry} && type < kKey) {
