@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstdio>
 #include <deque>
 #include <random>
@@ -32,6 +33,8 @@ struct Day {
   enum Whom { kAll, kTopic, kTwoTopics, kDevice, kAllButOne, kTwentieth, kFew, kOnce } whom = kAll;
   double shortest = 0, longest = 0;  // 0: it never ends
   double late = 0;  // the platform behind the broker confirms, or the broker ends the connection
+  int mostASecond = 0;  // documents that the broker takes; 0: as many as come
+  bool tells = false;   // it refuses the others, else it throws them away without a word
 };
 inline constexpr double kNight = 9 * 3600;
 inline constexpr Day kDays[] = {
@@ -74,6 +77,18 @@ inline constexpr Day kDays[] = {
     {"one is too large, then silence", Day::kEnds, Day::kOnce},
     {"one is refused, then silence", Day::kRefuses, Day::kOnce},
     {"the line drops a few times", Day::kEnds, Day::kAll, 1, 10},
+    {"1 minute away, then 5 a second", Day::kIsAway, Day::kAll, 60, 60, 0, 5},
+    {"1 minute away, then 10 a second", Day::kIsAway, Day::kAll, 60, 60, 0, 10},
+    {"1 minute away, then 20 a second", Day::kIsAway, Day::kAll, 60, 60, 0, 20},
+    {"10 minutes away, then 5 a second", Day::kIsAway, Day::kAll, 600, 600, 0, 5},
+    {"10 minutes away, then 10 a second", Day::kIsAway, Day::kAll, 600, 600, 0, 10},
+    {"10 minutes away, then 20 a second", Day::kIsAway, Day::kAll, 600, 600, 0, 20},
+    {"1 minute, 5 a second, refuses", Day::kIsAway, Day::kAll, 60, 60, 0, 5, true},
+    {"1 minute, 10 a second, refuses", Day::kIsAway, Day::kAll, 60, 60, 0, 10, true},
+    {"1 minute, 20 a second, refuses", Day::kIsAway, Day::kAll, 60, 60, 0, 20, true},
+    {"10 minutes, 5 a second, refuses", Day::kIsAway, Day::kAll, 600, 600, 0, 5, true},
+    {"10 minutes, 10 a second, refuses", Day::kIsAway, Day::kAll, 600, 600, 0, 10, true},
+    {"10 minutes, 20 a second, refuses", Day::kIsAway, Day::kAll, 600, 600, 0, 20, true},
 };
 constexpr int kTopics = 4, kDevices = 4;
 
@@ -222,6 +237,11 @@ class Line : MqttStandIn {
                   [](const Copy& copy) { return *copy.receipt != MqttDelivery::kPending; });
   }
 
+  bool isTooFast() {
+    if (std::exchange(second_, std::floor(now_)) != std::floor(now_)) taken_ = 0;
+    return day_.mostASecond > 0 && ++taken_ > day_.mostASecond;
+  }
+
   // False: the broker ends the connection for it.
   bool reads(Copy& copy) {
     Document& document = documents_[copy.document];
@@ -229,7 +249,7 @@ class Line : MqttStandIn {
     const bool takes =
         !document.hasTrouble || !(hasTrouble(Day::kEnds) || hasTrouble(Day::kIgnores) ||
                                   hasTrouble(Day::kRefuses) || hasTrouble(Day::kAccuses));
-    if (takes) {
+    if (takes && !isTooFast()) {
       say(document.there ? "takes again" : "takes", copy.document);
       figures_.twice += document.there && document.allowed;
       if (!document.there && document.allowed) {
@@ -242,7 +262,7 @@ class Line : MqttStandIn {
     }
     ++figures_.inVain;
     say("doesn't take", copy.document);
-    if (day_.trouble == Day::kRefuses || day_.trouble == Day::kAccuses)
+    if (day_.trouble == Day::kRefuses || day_.trouble == Day::kAccuses || day_.tells)
       *copy.receipt = MqttDelivery::kFailed;
     if (day_.trouble == Day::kAccuses) hangUpAt_ = std::min(hangUpAt_, now_ + 1);
     if (day_.trouble == Day::kEnds) hangUpAt_ = std::min(hangUpAt_, now_ + day_.late);
@@ -311,6 +331,8 @@ class Line : MqttStandIn {
   std::array<Heard, kTopics * kDevices> heardOf_;
   double now_ = 0, callAt_ = 0, pause_ = 1, heard_ = 0, hangUpAt_ = 1e9;
   double watchAt_ = 0, asked_ = 0, settled_ = 0;
+  double second_ = 0;
+  int taken_ = 0;  // in it
   long missing_ = 0;
   Figures figures_;
 };
