@@ -11,7 +11,7 @@
 namespace pubsub {
 namespace {
 
-constexpr std::size_t kMostLetters = 1000, kMostBytes = 16 << 20;  // half of these under way
+constexpr std::size_t kMostLetters = 10000, kMostBytes = 16 << 20;  // half of these under way
 constexpr int kMostTries = 5, kNoRoom = kMostTries + 1;
 // In seconds. A broker hangs up at once on what it doesn't like, but has to read it first. That
 // counts for less than a silent line lasts, or whatever left last would be suspect when it ends.
@@ -20,7 +20,8 @@ constexpr double kLatestRefusal = 20;  // what the client gives up later was nev
 constexpr double kFirstRest = 1, kLongestRest = 300;  // of a topic
 constexpr double kShortestRest = 5;                   // once others are confirmed
 constexpr double kMoment = 20;                        // shorter trouble isn't worth copies
-constexpr double kTold = 60;  // when its trouble has lasted as long, the log names a topic
+constexpr double kApart = 0.2;  // between two that were in vain: they may have come too fast
+constexpr double kTold = 60;    // when its trouble has lasted as long, the log names a topic
 
 }  // namespace
 
@@ -105,6 +106,8 @@ void Outbox::catchUp(const Topic& topic) {
       if (!isBehind) continue;
       *letter.fate = MqttDelivery::kDelivered;
       letter.tries = 1;
+    } else if (letter.failed != 0 && letter.failed < topic.since) {
+      continue;  // that wasn't for this trouble, and leaves in its time
     }
     isBehind = true;
     letter.receipt.reset();
@@ -213,11 +216,14 @@ void Outbox::repeat(const Port& port, double now) {
   const bool isNewConnection = !kit::Passed(now, offline_, kAtOnce);
   for (Letter& letter : letters_) {
     if (isTrying_) return;
+    const bool mayBeTooFast = letter.failed != 0 && !letter.leavesAlone();
     const bool letsOthersGo = (letter.hasEndedOne && isNewConnection && letter.tries > 1) ||
-                              (letter.failed != 0 && underWay_ >= kMostPlaces / 2);
+                              (letter.failed != 0 && underWay_ >= kMostPlaces / 2) ||
+                              (mayBeTooFast && !kit::Passed(now, repeated_, kApart));
     if (letsOthersGo || !isDue(letter, now)) continue;
     isTrying_ = letter.leavesAlone();
     if (suspects_ >= (isTrying_ ? 1 : places_) || !hasRoom() || !leaves(port, letter, now)) return;
+    if (mayBeTooFast) repeated_ = now;
   }
 }
 

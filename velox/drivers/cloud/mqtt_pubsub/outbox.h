@@ -14,6 +14,8 @@
 //   answered. One that has ended a connection leaves alone. When others on its topic were confirmed
 //   before it did so again, they go first on a new one. After five tries in vain between which
 //   others there were confirmed it is given up.
+// - Many platforms take ten a second, and refuse the others, or throw them away without a word.
+//   All together, these would run into the limit again. So they leave 0.2 s apart.
 // - While none is confirmed there, it may be the topic. One at a time is tried, each after half the
 //   time that this has lasted. New ones wait, too, when the broker ends the connection for them, or
 //   answers on other topics only. Behind 20 s of this the newest may get through first. So it
@@ -98,6 +100,7 @@ class Outbox {
   std::size_t underWay_ = 0, bytes_ = 0;             // of those that the broker has yet to answer
   double confirmed_ = 0;                             // when it has done so last
   double offline_ = 0;                               // when the port was so last
+  double repeated_ = 0;  // when one left again that may have come too fast
   bool wasConnected_ = false;
   bool isTrying_ = false;  // one leaves alone, or has just done so
 };

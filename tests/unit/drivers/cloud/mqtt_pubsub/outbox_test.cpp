@@ -32,6 +32,18 @@ TEST_F(Outbox, LosesNothingOnABadDayAndTheLastWordIsTheNewest) {
     }
 }
 
+// What waited for the network leaves at once, and most of it is thrown away.
+TEST_F(Outbox, LosesNothingAboveAPlatformThatTakesTenASecond) {
+  for (const char* name : {"1 minute away, then 10 a second", "10 minutes, 10 a second, refuses"})
+    for (int line = 1; line <= 4; ++line)
+      EXPECT_EQ(Line(DayOf(name), line).play().lost, 0) << name << ", line " << line;
+}
+
+// Thousands wait there, and those that it does take mustn't wait for them.
+TEST_F(Outbox, HoldsNothingUpOnATopicThatTakesOneDeviceOnly) {
+  EXPECT_LT(Line(DayOf("all but one of a topic are"), 6, 900, 60).play().latest, 5);
+}
+
 // One that lets the gateway in, and is silent all night.
 TEST_F(Outbox, DoesNotSendAllAgainAndAgainToABrokerThatConfirmsNothing) {
   const Figures figures = Line(DayOf("night: it confirms nothing"), 1, 0, 60).play();

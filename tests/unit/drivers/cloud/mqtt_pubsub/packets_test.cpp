@@ -497,16 +497,16 @@ TEST(Packets, LeaveWhenTheirTopicIsAllowedAgain) {
   Site site;
   ForbidScans(site);
   site.run(15s);  // that one is no suspect any more
-  for (int n = 0; n < 2000; ++n) {
+  for (int n = 0; n < 11000; ++n) {
     site.put(8, R"([{"n":)" + std::to_string(n) + "}]");
     if (n % 100 == 99) site.tick();
   }
   site.confirm();
   site.confirming = true;
-  site.run(1s);
+  site.run(5s);
   const std::string sent = site.published();
-  EXPECT_EQ(std::ranges::count(sent, '['), 1000);  // the last ones
-  EXPECT_THAT(sent, testing::EndsWith("1999}]"));
+  EXPECT_EQ(std::ranges::count(sent, '['), 10000);  // the last ones
+  EXPECT_THAT(sent, testing::EndsWith("10999}]"));
 }
 
 // A broker ends the connection for a packet until it is asked about the scans' topic, and leaves
