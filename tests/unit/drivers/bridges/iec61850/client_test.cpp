@@ -383,16 +383,19 @@ struct AtBay {
   void call() {
     auto client = std::make_shared<mms::Client>(mms::Terms{}, 10, 0, TimeEx2());
     client->onUnconfirmed = [this](const mms::Element& pdu) {
-      auto report = mms::Report::Read(pdu);
-      if (!report) return;
-      if (asTheIed) asTheIed(*report);
-      TakeReport(port, *report);
+      tellsSlowly ? untold.push_back(mms::Copy(pdu.whole)) : take(pdu);
     };
     port.current().link.client = std::move(client);
     port.current().up = true;
     bay.server.leave(*bay.peer);
     bay.peer = bay.server.accept();
     talk();
+  }
+  void take(const mms::Element& pdu) {
+    auto report = mms::Report::Read(pdu);
+    if (!report) return;
+    if (asTheIed) asTheIed(*report);
+    TakeReport(port, *report);
   }
   void hangUp() {
     bay.server.leave(*std::exchange(bay.peer, bay.server.accept()));
@@ -429,6 +432,8 @@ struct AtBay {
   ClientPort& port = *PortOf<ClientPort>(0);
   Ied bay;
   std::function<void(mms::Report&)> asTheIed;  // others tell less than ours
+  bool tellsSlowly = false;
+  std::deque<mms::Buffer> untold;
 };
 
 // What masters have yet to fetch dies with the process. The rest they have heard.
@@ -640,11 +645,13 @@ TEST(Iec61850Client, AUnitThatIsInChargeAgainTellsWhatHasHappenedSinceItsTwinTol
     }
 }
 
-// What moves there looks as old as what the relay has kept, which comes with short rests.
+// What moves there looks as old as what the relay has kept, which comes with short rests. It may
+// never pause, for it tells a measurand, too.
 TEST(Iec61850Client, SoonBehindAChangeOverARelayWithASlowClockTellsItsTrips) {
   constexpr double kSlow = 11 * 60, kRest = 1.5;  // seconds
   static std::vector<int> told;
-  for (const bool interrogation : {true, false}) {
+  for (const auto& [interrogation, pauses] :
+       {std::pair{true, true}, {false, true}, {true, false}}) {
     AtBay at;
     if (!interrogation) at.refuseInterrogations();
     at.asTheIed = [&at](mms::Report& report) {
@@ -664,14 +671,64 @@ TEST(Iec61850Client, SoonBehindAChangeOverARelayWithASlowClockTellsItsTrips) {
     at.call();
     Poll(at.port, true, [&at] { Subscribe(at.port, AllReportControls(at.port), [] {}); });
     at.talk();
-    EXPECT_EQ(told, std::vector<int>{}) << interrogation;
-    at.talk(2.1);
+    EXPECT_EQ(told, std::vector<int>{}) << interrogation << pauses;
+    for (int i = 0; i < 25 && !pauses; ++i) {
+      at.bay.change("CSWI4$MX$Har$har$1$f", i);
+      at.talk(0.2);
+    }
+    at.talk(pauses ? 2.1 : 0);
     WatchReports(at.port);
     at.talk();
     move(mms::kPositionOff, 0.35);
     move(mms::kPositionOn, 0.2);
     Upward = {};
-    EXPECT_EQ(told, (std::vector{0, 1})) << interrogation;
+    EXPECT_EQ(told, (std::vector{0, 1})) << interrogation << pauses;
+  }
+}
+
+// Behind a short cut the block's next instance begins with a hundred old moves. In their midst the
+// breaker trips.
+TEST(Iec61850Client, ARelayThatTakesMinutesToTellWhatItHasKeptTellsNothingOld) {
+  constexpr int kMoves = 100, kTripsBehind = 50;
+  using Events = std::vector<std::pair<int, int>>;  // with their milliseconds
+  static Events told;
+  for (const double seconds : {8, 60, 170}) {
+    AtBay at;
+    const double pace = seconds / kMoves;
+    const auto begin = [&at] {
+      Subscribe(at.port, AllReportControls(at.port), [] {});
+      at.talk();
+    };
+    begin();
+    for (int i = 0; i < kMoves; ++i)
+      at.move(i % 2 == 0 ? mms::kPositionOff : mms::kPositionOn, TimeOfDay(), 30);
+    const auto held = std::exchange(at.bay.peer, at.bay.server.accept());
+    GiveUpReports(at.port);
+    at.port.session = {};
+    told.clear();
+    Upward.SetSoeData_EX = [](int, const SOE_DEF* event) {
+      told.emplace_back(event->bStatus, event->SoeTime.mSec);
+    };
+    at.tellsSlowly = true;
+    at.call();
+    begin();
+    double tripped = std::numeric_limits<double>::infinity();
+    int wrong = 0;
+    for (int i = 0; !at.untold.empty(); ++i, at.untold.pop_front()) {
+      at.take(mms::Parse(at.untold.front()));
+      at.talk(pace);
+      WatchReports(at.port);
+      if (i == kTripsBehind) {
+        at.move(mms::kPositionOff, std::floor(TimeOfDay()) + 0.25);
+        tripped = at.port.now;
+      }
+      const bool isKnown = at.port.now < tripped || at.port.now > tripped + 5 + 3 * pace;
+      wrong += i < kMoves - 1 && isKnown && at.bench.digital(0) != (at.port.now < tripped);
+    }
+    Upward = {};
+    EXPECT_EQ(told, (Events{{0, 250}})) << seconds;
+    EXPECT_EQ(wrong, 0) << seconds;
+    EXPECT_EQ(at.bench.digital(0), 0) << seconds;
   }
 }
 

@@ -104,6 +104,8 @@ struct Subscription {
   double* heardTo = nullptr;  // in the port, of a buffered one
   bool begins = false;        // perhaps with what masters have heard
   bool repeats = false;       // so it does
+  double ahead = 0;           // its reports' times then, of ours
+  double aheadSince = 0;      // by so much
 };
 
 // What lasts as long as one connection is in use.
@@ -113,6 +115,7 @@ struct Session {
   double polledAt = 0, askedAgainAt = 0, QueryFixDataTime = 0;
   std::vector<Subscription> subscriptions;
   std::vector<const mms::ReportControl*> occupied;  // or refused; tried again now and then
+  std::map<const mms::Node*, double> readAt;        // of blocks that repeat what they have kept
 
   struct Selection {
     int write_val;

@@ -4,6 +4,8 @@
 // block's instances the first free one is taken. A dynamic block is first given a data set of
 // what no other block tells.
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <unordered_set>
 
 #include "base/time/xtime.h"
@@ -343,10 +345,12 @@ void PollAgain(ClientPort& port, Node& member) {
   ForEachRow(port, member, [](ALLDATAVALUE& row) { row.reported = false; });
 }
 
-// A block without an interrogation doesn't say when it has told all that it had kept.
+// A block without an interrogation doesn't say when it has told all that it had kept. Some IEDs
+// take minutes for that. They tell what happens now when their reports' times go on as ours does.
 bool MayTellKept(const ClientPort& port, const Subscription& block) {
-  constexpr double kKeptFollows = 10;  // seconds
-  return !mms::HasPassed(kKeptFollows, block.enabledAt, port.now);
+  constexpr double kKeptFollows = 10, kAsOurs = 30, kLongest = 180;  // seconds
+  const bool repeats = block.repeats && !mms::HasPassed(kAsOurs, block.aheadSince, port.now);
+  return !mms::HasPassed(repeats ? kLongest : kKeptFollows, block.enabledAt, port.now);
 }
 
 // An entry brings its whole data object and doesn't say which of its states has changed. Of general
@@ -392,18 +396,29 @@ void NoteNews(Subscription& block, const mms::Report& report) {
   *block.heardTo = *report.time;
 }
 
-void ReadBlock(ClientPort& port, const Subscription& block, From from) {
+void ReadBlock(ClientPort& port, const Subscription& block, From from, Then then) {
   std::unordered_set<Node*> nodes;
   ForEachRow(port, block, [&nodes](ALLDATAVALUE& row) { nodes.insert(row.readAs()); });
   const auto each = [&port, from](Node&, const std::vector<mms::Change>& leaves, bool) {
     Deliver(port, leaves, from);
   };
-  ReadNodes(port.current(), {nodes.begin(), nodes.end()}, each, [] {});
+  ReadNodes(port.current(), {nodes.begin(), nodes.end()}, each, std::move(then));
 }
 
-// The points are read once, however much the block repeats.
+// The points are read meanwhile. A slow IED has answered before it is asked again.
 void PassOver(ClientPort& port, Subscription& block, const mms::Report& report) {
-  if (!std::exchange(block.repeats, true)) ReadBlock(port, block, From::kGlance);
+  constexpr double kLineVaries = 1, kReadAgain = 5;  // seconds
+  constexpr double kNotYet = std::numeric_limits<double>::infinity();
+  const double ahead = *report.time - port.now;
+  if (!std::exchange(block.repeats, true) || std::abs(ahead - block.ahead) > kLineVaries) {
+    block.ahead = ahead;
+    block.aheadSince = port.now;
+  }
+  double& readAt = port.session.readAt[block.block];
+  if (mms::HasPassed(kReadAgain, readAt, port.now)) {
+    readAt = kNotYet;
+    ReadBlock(port, block, From::kGlance, [&port, &readAt] { readAt = port.now; });
+  }
   for (const mms::Report::Item& item : report.items) {
     std::vector<mms::Change> leaves;
     Node* member = block.members[item.place];
@@ -418,7 +433,7 @@ void LookForNews(ClientPort& port, const Subscription& block) {
   interrogation.item += "$GI";
   port.ask(mms::WriteRequest(interrogation.variable(), mms::Flag(mms::kBoolean, true)),
            [](const Reply&) {});
-  ReadBlock(port, block, From::kRead);  // not every block has an interrogation
+  ReadBlock(port, block, From::kRead, [] {});  // not every block has an interrogation
 }
 
 }  // namespace
