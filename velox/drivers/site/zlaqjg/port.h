@@ -73,8 +73,8 @@ struct ZLAQJGDEVDEF {
   bool heard = false;     // an introduction isn't repeated, and shows its parameters
   std::size_t taken = 0;  // introductions; they outlast a connection
   double realdatapublishTime = 0;
-  double refused = 0;    // when the platform has refused it
-  bool repeats = false;  // its last message was lost with its connection
+  double restsUntil = 0;  // behind a refusal
+  bool repeats = false;   // its last message was lost with its connection, or refused for its haste
 };
 using Device = ZLAQJGDEVDEF;
 
@@ -84,6 +84,7 @@ struct ZLAQJGPORTDEF {
   std::string m_szTokenCode;
   std::vector<Device> devices;
   int m_iCurrDevIdx = 0;
+  double pausesUntil = 0;  // behind what was above the platform's limit
   int posted = -1;         // the device whose message is under way, until it is answered
   int m_iSendDevIdx = -1;  // the same once it has left
   std::size_t m_iSendCmdIdx = 0;

@@ -40,6 +40,7 @@ namespace {
 // The tag is the device, and the place of the message among its type's.
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 3, .countTimeouts = true};
 constexpr double kRest = 30;  // seconds behind an introduction that was refused
+constexpr double kPause = 1;  // behind a report above the platform's limit
 
 void PrintTimed(const std::string& text) {
   ConsolePrint("%s %s\n", site::PreciseTimeText(LocalNow()).c_str(), text.c_str());
@@ -88,18 +89,22 @@ void PlaceWindows(int commid, Port& port) {
   }
 }
 
-// Turns and periods outlast a connection: a platform may hang up behind each answer, or when a
-// line is idle. What was under way is told again, but only once, for it may have arrived.
-void EndConnection(Port& port, double now) {
-  port.m_iSendDevIdx = -1;
-  const int index = std::exchange(port.posted, -1);
-  if (index < 0) return;
+// The device has the next turn, and tells it again. But only once: then it rests.
+void Repeat(Port& port, int index, double restsUntil) {
   Device& device = port.devices[index];
   device.repeats = !device.repeats;
   if (device.repeats)
     port.m_iCurrDevIdx = index;
   else
-    device.refused = now;
+    device.restsUntil = restsUntil;
+}
+
+// Turns and periods outlast a connection: a platform may hang up behind each answer, or when a
+// line is idle. What was under way is told again, though it may have arrived.
+void EndConnection(Port& port, double now) {
+  port.m_iSendDevIdx = -1;
+  const int index = std::exchange(port.posted, -1);
+  if (index >= 0) Repeat(port, index, now + kRest);
 }
 
 void Post(int commid, Port& port, int index, std::size_t place) {
@@ -130,11 +135,11 @@ void FindNextProvZLAQJGCommand(int commid, Port& port, double now) {
         std::array{kit::PointRun{PNT_AI, device.analogs.first, device.analogs.count},
                    kit::PointRun{PNT_DI, device.digitals.first, device.digitals.count}});
   if (!kit::IsOpen(commid) || port.devices.empty() || GetFendTxdFlag() <= 0) return;
-  if (!CheckPollCmdBufEmpty(commid)) return;
+  if (!CheckPollCmdBufEmpty(commid) || now < port.pausesUntil) return;
   const int index = port.m_iCurrDevIdx;
   port.m_iCurrDevIdx = (index + 1) % static_cast<int>(port.devices.size());
   Device& device = port.devices[index];
-  if (device.type == nullptr || !device.heard || !kit::Passed(now, device.refused, kRest)) return;
+  if (device.type == nullptr || !device.heard || now < device.restsUntil) return;
   if (device.taken + 1 == device.type->messages.size()) {
     const bool due = kit::Passed(now, device.realdatapublishTime, device.iDataTransTime);
     if (!due && !device.repeats) return;
@@ -150,16 +155,29 @@ int AnswerTimes(int commid, const Port& port) {
   return SaturatedTo<int>(std::ceil(port.dofflinetime / one));
 }
 
+// So says the platform, or the proxy in front of it.
+bool IsAboveLimit(const http::Message& reply) {
+  return reply.status == 429 || (reply.status >= 502 && reply.status <= 504);
+}
+
 void ProvZLAQJGPortDataProcess(Port& port, const http::Message& reply) {
   if (port.m_iSendDevIdx < 0) return;
   port.posted = -1;
-  Device& device = port.devices[std::exchange(port.m_iSendDevIdx, -1)];
-  device.repeats = false;
+  const int index = std::exchange(port.m_iSendDevIdx, -1);
+  Device& device = port.devices[index];
   const std::size_t last = device.type->messages.size() - 1;
+  const double now = TimeEx2();
+  // All report in a row, so the limit would hit the same ones in each period.
+  if (port.m_iSendCmdIdx == last && IsAboveLimit(reply)) {
+    port.pausesUntil = now + kPause;
+    device.realdatapublishTime = 0;  // due again
+    return Repeat(port, index, now + std::min(kRest, device.iDataTransTime));
+  }
+  device.repeats = false;
   if (reply.succeeded() && reply.body.find('{') != std::string::npos)
     device.taken = std::min(port.m_iSendCmdIdx + 1, last);
   else if (port.m_iSendCmdIdx < last)
-    device.refused = TimeEx2();
+    device.restsUntil = now + kRest;
 }
 
 }  // namespace

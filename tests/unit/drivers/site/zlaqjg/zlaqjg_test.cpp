@@ -122,6 +122,40 @@ TEST(SafetyPlatform, OneThatHangsUpBehindEachAnswerHearsAllDevices) {
   for (const char device : {'A', 'B', 'C'}) EXPECT_GE(heard[device], 8) << device;
 }
 
+// All report together, so above its limit it would refuse the same ones in each period.
+TEST(SafetyPlatform, OneThatTakesThreeASecondHearsAllDevices) {
+  std::string devices = "6";
+  for (const char id : {'A', 'B', 'C', 'D', 'E', 'F'})
+    devices += ",0,0,10,hj," + std::string{id} + ",,,,";
+  Site site{devices, "a,b,c"};
+  double room = 3;
+  std::map<char, int> heard;
+  const auto listen = [&](std::chrono::seconds time, std::string_view refused) {
+    heard.clear();
+    for (std::chrono::milliseconds passed{}; passed < time; passed += 10ms) {
+      room = std::min(3.0, room + 0.03);
+      const std::string request = TextOfHex(Next(site, 1, 10ms));
+      if (request.empty()) continue;
+      const std::size_t at = request.rfind("GUID\":\"");
+      const char device = at == request.npos ? '?' : request[at + 7];
+      const bool takes = room >= 1 && refused.find(device) == refused.npos;
+      site.receive(Ascii(takes ? "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n{}"
+                               : "HTTP/1.1 429 Too Many Requests\r\nContent-Length: 2\r\n\r\n{}"),
+                   1);
+      if (!takes) continue;
+      --room;
+      ++heard[device];
+    }
+  };
+  listen(90s, "");  // the introductions
+  for (const std::string_view refused : {"", "B", "ABCDEF", ""}) {
+    SCOPED_TRACE(refused);
+    listen(60s, refused);
+    for (const char device : {'A', 'B', 'C', 'D', 'E', 'F'})
+      EXPECT_GE(heard[device], refused.find(device) == refused.npos ? 5 : 0) << device;
+  }
+}
+
 TEST(SafetyPlatform, AReportLeavesOnceAConnection) {
   Site site{"1,0,0,10,hj,E,,air,,", "a,b,c"};
   site.post();
