@@ -14,6 +14,7 @@
 #include "drivers/cloud/mqtt_pubsub/outbox.h"
 #include "drivers/cloud/mqtt_pubsub/upload.h"
 #include "drivers/cloud/payloadcipher.h"
+#include "drivers/cloud/turns.h"
 #include "mqtt/options.h"
 #include "records/frontend.h"
 #include "records/ports.h"
@@ -79,6 +80,8 @@ struct MQTT_SUBDEVDEF {
 
   kit::FirstValues firstValues;
   bool ready = true;               // its points have been read, and what it publishes isn't lost
+  bool mayBegin = false;           // its next cycle
+  double waited = 0;               // for the cycles of others
   double alldatapublishTime = 0;   // when its cycle was due last
   double realdatapublishTime = 0;  // when its changes were
   int m_iOnlineFlag = 0;           // on a port that doesn't forward: 1 online, 2 offline
@@ -108,7 +111,7 @@ struct MQTT_SUBDEVDEF {
   bool isListed() const {
     return flavour != nullptr && (opts.publisher == 1 || opts.publisher == 2);
   }
-  // True when its cycle is over, and it is ready; the next one begins, whatever becomes of the
+  // True when its cycle is over, and it has its turn; the next one begins, whatever becomes of the
   // document.
   bool takeCycle(double now);
 };
@@ -120,6 +123,7 @@ struct MQTT_SUBPORTPARAM {
   std::vector<MQTT_SUBDEVDEF> m_psDevices;
   int turn = 0;            // who publishes first in the next tick
   bool lastFirst = false;  // they count from the last one on
+  cloud::Turns cycles{.apart = 0.2, .atOnce = 3};
 
   std::string m_szWgSn;    // the gateway's serial number, as the cloud knows it
   std::string devNo;       // its number in the documents of some flavours
@@ -177,5 +181,5 @@ inline bool TakePeriod(double now, double& last, double period) {
 }  // namespace pubsub
 
 inline bool MQTT_SUBDEVDEF::takeCycle(double now) {
-  return ready && pubsub::TakePeriod(now, alldatapublishTime, publish_cycle);
+  return mayBegin && pubsub::TakePeriod(now, alldatapublishTime, publish_cycle);
 }

@@ -57,21 +57,37 @@ bool IsHeard(const Port& port, Device& device, double now) {
                  kit::PointRun{PNT_PI, device.pipntstart, device.pi_num}});
 }
 
+// True when its cycle is over, and those of the others leave it room. On a line that ends again and
+// again its waits add up.
+bool MayBegin(const Port& port, Device& device, double now) {
+  constexpr double kTick = 0.03;
+  if (!device.ready || !kit::Passed(now, device.alldatapublishTime, device.publish_cycle))
+    return false;
+  const bool isLet = port.cycles.lets(now, device.waited, device.publish_cycle);
+  device.waited = isLet ? 0 : device.waited + kTick;
+  return isLet;
+}
+
 void GiveTurn(Port& port, Device& device, double now) {
   device.ready = IsHeard(port, device, now) && port.delivers();
+  device.mayBegin = MayBegin(port, device, now);
+  const double before = device.alldatapublishTime;
   device.flavour->tick(port, device, now);
+  if (device.alldatapublishTime != before)
+    port.cycles.begun(now, device.publish_cycle / static_cast<double>(port.m_psDevices.size()));
 }
 
 // The client takes a hundred documents at a time, and so does the outbox. Whoever comes when one of
-// them is full has the first turn when there is room. What has left behind a document with which
-// the broker ends the connection is lost, so after each loss the turns go the other way.
+// them is full, or has to wait for the cycles of others, has the first turn in the next tick. What
+// has left behind a document with which the broker ends the connection is lost, so after each loss
+// the turns go the other way.
 void GiveTurns(Port& port, double now) {
   constexpr int kRoomForReplies = 10;
   const auto known = std::ranges::find(port.m_psDevices, nullptr, &Device::flavour);
   const int devices = static_cast<int>(known - port.m_psDevices.begin());
   const auto isFull = [&port] { return port.connected && !port.outbox.takes(port); };
   bool full = isFull();
-  int next = full ? port.turn : 0;
+  int next = full ? port.turn : -1;
   for (int n = 0; n < devices; ++n) {
     const int i = (port.turn + n) % devices;
     Device& device = port.m_psDevices[port.lastFirst ? devices - 1 - i : i];
@@ -82,12 +98,13 @@ void GiveTurns(Port& port, double now) {
       break;
     }
     GiveTurn(port, device, now);
+    if (next < 0 && device.waited > 0) next = i;
     if (!full && isFull()) {
       full = true;
       next = (i + 1) % devices;
     }
   }
-  port.turn = next;
+  port.turn = std::max(next, 0);
 }
 
 void ProvFindNextMQTT_SUBCommand(Port& port, double now) {

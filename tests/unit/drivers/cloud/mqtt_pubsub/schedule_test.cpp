@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <map>
+#include <sstream>
 
 #include "base/bytes.h"
 #include "base/time/xtime.h"
@@ -263,11 +265,47 @@ TEST(CloudPort, EveryUnitPublishesHoweverManyAreDueTogether) {
     std::string units = "400";
     for (int i = 0; i < 400; ++i) units += i == 399 ? ",4,0,0,0,0,0" : ",0,0,0,0,0,0";
     CloudBench bench{{.devices = devices, .units = units}};
-    bench.run(7s);
+    bench.run(8s);
     const std::string sent = bench.published();
     EXPECT_THAT(sent, HasSubstr("t399"));
     if (flavour == "dovcommon") continue;  // publishes no empty list
     for (int i = 0; i < 400; ++i) EXPECT_THAT(sent, HasSubstr("t" + std::to_string(i) + " {"));
+  }
+}
+
+// Many platforms take ten documents a second from one client, and throw away what is above that.
+TEST(CloudPort, APlatformThatTakesTenASecondHearsEveryMeter) {
+  for (const int period : {5, 60}) {
+    SCOPED_TRACE(period);
+    std::vector<std::string> devices{"mora,1,quick,,,1"};
+    std::string units = "31,0,0,0,0,0,0";
+    for (int i = 1; i <= 30; ++i) {
+      devices.push_back("mora,1,t" + std::to_string(i) + ",,," + std::to_string(period));
+      units += ",0,0,0,0,0,0";
+    }
+    CloudBench bench{{.devices = devices, .units = units}};
+    std::map<std::string, int> heard;
+    double room = 10;
+    const auto listen = [&](int periods) {
+      heard.clear();
+      for (double second = 0; second < periods * period; second += 0.03) {
+        bench.tick();
+        room = std::min(10.0, room + 0.3);
+        std::istringstream documents(bench.published());
+        for (std::string document; std::getline(documents, document) && room >= 1; --room)
+          ++heard[document.substr(0, document.find(' '))];
+      }
+    };
+    for (int outage = 0; outage < 3; ++outage) {
+      listen(3);  // they come apart
+      listen(4);
+      EXPECT_EQ(heard.size(), devices.size());
+      for (const auto& [topic, times] : heard)
+        EXPECT_GE(times, topic == "quick" ? 3 * period : 3) << topic;
+      bench.online = false;
+      bench.run(std::chrono::seconds(period) * 5 / 2);
+      bench.online = true;
+    }
   }
 }
 
