@@ -13,6 +13,7 @@
 #include "driverkit/devices/watch.h"
 #include "driverkit/jobs/worker.h"
 #include "drivers/cloud/payloadcipher.h"
+#include "drivers/cloud/turns.h"
 #include "mqtt/client.h"
 #include "records/events.h"
 #include "records/state.h"
@@ -58,6 +59,7 @@ struct MQTT_PUBSUBUAOPCPORTPARAM {
   bool opening = false;                // a worker is making it
   bool connected = false;
   unsigned losses = 0;
+  cloud::Turns turns{.apart = 0.75, .atOnce = 1};  // on a new connection
 
   // Events of the digital points that are still to be published, by the points' places. They are
   // taken out of the port's queue, which all devices share.

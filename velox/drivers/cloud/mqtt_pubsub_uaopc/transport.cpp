@@ -4,6 +4,7 @@
 
 #include "base/lock.h"
 #include "base/log.h"
+#include "base/time/xtime.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/connection.h"
 
 namespace uapubsub {
@@ -72,11 +73,24 @@ bool MqttChannel::ready() const {
   return device_.channel == UA_PUBSUB_CHANNEL_RDY;
 }
 
+// On a new connection each device describes itself and tells all that it has. One after the other
+// they begin there, and all their cycles with them.
 std::optional<unsigned> MqttChannel::session() {
   if (creation_.due(ua::Milliseconds())) mqtt_uaopc_init_connect(port_, device_.index);
   const VeloxLock lock;
   FollowConnection(port_);
-  return port_.connected ? std::optional(port_.losses) : std::nullopt;
+  const double now = TimeEx2(), cycle = device_.publish_key_cycle;
+  if (!port_.connected) {
+    connected_ = 0;
+    session_.reset();
+  } else if (session_ != port_.losses) {
+    if (connected_ == 0) connected_ = now;
+    if (!port_.turns.lets(now, now - connected_, cycle)) return std::nullopt;
+    port_.turns.begun(now, cycle / static_cast<double>(port_.m_psDevices.size()));
+    session_ = port_.losses;
+    connected_ = 0;
+  }
+  return session_;
 }
 
 // With the port's QoS and retain flag, whatever a device's line or a writer asks for.

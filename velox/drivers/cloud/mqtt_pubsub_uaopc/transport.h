@@ -38,7 +38,9 @@ class MqttChannel : public ua::pubsub::Channel {
 
   Port& port_;
   Device& device_;
-  ua::pubsub::Cycle creation_;      // of a client that the library refused
+  ua::pubsub::Cycle creation_;  // of a client that the library refused
+  std::optional<unsigned> session_;
+  double connected_ = 0;            // since then, while it waits for its turn there
   std::deque<MqttReceipt> chunks_;  // of a file, as far as they are under way
   bool lastChunk_ = false;
   unsigned fileSession_ = 0;
