@@ -13,14 +13,10 @@ constexpr std::size_t kTag = 2, kShortest = 4;
 constexpr double kRest = 0.5;  // seconds
 constexpr int kRepeats = 10;
 
-bool IsWrite(kit::Bytes frame) {
-  return frame.size() >= kShortest && (frame[1] == 5 || frame[1] == 6 || frame[1] == 16);
-}
-
-// Coils have numbers of their own.
-bool WriteTheSame(kit::Bytes a, kit::Bytes b) {
-  return IsWrite(a) && IsWrite(b) && a[0] == b[0] && (a[1] == 5) == (b[1] == 5) && a[2] == b[2] &&
-         a[3] == b[3];
+// Whose register the frame writes; -1: it writes none. Coils have numbers of their own.
+int RegisterOf(kit::Bytes frame) {
+  if (frame.size() < kShortest || (frame[1] != 5 && frame[1] != 6 && frame[1] != 16)) return -1;
+  return (frame[1] == 5 ? 1 << 24 : 0) | frame[0] << 16 | frame[2] << 8 | frame[3];
 }
 
 }  // namespace
@@ -28,31 +24,29 @@ bool WriteTheSame(kit::Bytes a, kit::Bytes b) {
 void BusyDevices::leaves(const kit::Command& command, bool setPoint) {
   if (command.repeat) return;
   onLine_ = {};
-  if (!IsWrite(command.frame)) return;
+  const int written = RegisterOf(command.frame);
+  if (written < 0) return;
   std::vector<BYTE> entry(command.tag.begin(), command.tag.end());
   entry.insert(entry.end(), command.frame.begin(), command.frame.end());
   const auto again = std::ranges::find(refused_, entry, &Write::entry);
   const int repeats = again != refused_.end() ? again->repeats + 1 : 0;
   // What was to be written there before is out of date.
-  std::erase_if(refused_, [&](const Write& one) {
-    return WriteTheSame(kit::Bytes(one.entry).subspan(kTag), command.frame);
-  });
-  if (setPoint) onLine_ = {.entry = std::move(entry), .repeats = repeats};
+  std::erase_if(refused_, [&](const Write& one) { return one.written == written; });
+  if (setPoint) onLine_ = {.entry = std::move(entry), .written = written, .repeats = repeats};
 }
 
 void BusyDevices::answered(int commid, double now, bool busy) {
   if (onLine_.entry.empty()) return;
   Write write = std::exchange(onLine_, {});
-  const BYTE address = write.entry[kTag];
   if (!busy) {
-    devices_.erase(address);
+    registers_.erase(write.written);
     return;
   }
   // Masters repeat their set points, and one that is busy for good would get many more of them.
-  Busy& device = devices_[address];
-  if (kit::Passed(now, device.last, kit::kLongestWait)) device.since = now;
-  device.last = now;
-  if (write.repeats >= kRepeats || kit::Passed(now, device.since, kit::kLongestWait)) return;
+  Busy& written = registers_[write.written];
+  if (kit::Passed(now, written.last, kit::kLongestWait)) written.since = now;
+  written.last = now;
+  if (write.repeats >= kRepeats || kit::Passed(now, written.since, kit::kLongestWait)) return;
   write.since = now;
   write.connection = EndedConnections(commid);
   refused_.push_back(std::move(write));
@@ -65,10 +59,9 @@ void BusyDevices::repeat(int commid, double now) {
   for (Write& write : refused_) {
     if (!kit::Passed(now, write.since, kRest)) continue;
     write.since = now;
-    const kit::Bytes frame = kit::Bytes(write.entry).subspan(kTag);
     // It waits there already, or a newer one does.
     if (HoldsCmd(commid, kit::kCommand, [&](kit::Bytes waiting) {
-          return waiting.size() > kTag && WriteTheSame(waiting.subspan(kTag), frame);
+          return waiting.size() > kTag && RegisterOf(waiting.subspan(kTag)) == write.written;
         }))
       continue;
     PutPollCmdToBuf(commid, kit::kCommand, 0, write.entry.data(),

@@ -20,6 +20,7 @@ class BusyDevices {
  private:
   struct Write {
     std::vector<BYTE> entry;  // as it was queued; empty: the frame is no set point
+    int written = -1;         // its register
     int repeats = 0;
     double since = 0;  // its device has said that it is busy, or it was queued again
     unsigned connection = 0;
@@ -30,5 +31,6 @@ class BusyDevices {
 
   Write onLine_;
   std::vector<Write> refused_;
-  std::map<BYTE, Busy> devices_;  // by address: those that have taken none since
+  // Those that have taken none since. A device may take some and be busy for others for good.
+  std::map<int, Busy> registers_;
 };

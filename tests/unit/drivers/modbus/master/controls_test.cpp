@@ -895,7 +895,7 @@ struct BusyDevice : Master {
       run(10ms);
       if (const std::string write = sent(); !write.empty()) {
         values += write.substr(9, 2) + "=" + write.substr(16, 1) + " ";
-        answer_ = busy ? Rtu("01 86 06") : write;
+        answer_ = busy && write.substr(9, 2) != takes ? Rtu("01 86 06") : write;
         due_ = now_ + latency;
       }
       now_ += 10ms;
@@ -905,6 +905,7 @@ struct BusyDevice : Master {
   }
 
   bool busy = true;
+  std::string takes;  // the register that it takes all the same
   std::chrono::milliseconds latency = 20ms;
 
  private:
@@ -942,6 +943,22 @@ TEST(ModbusSetPoints, ThatLeaveAgainDontOvertakeANewerOne) {
   SetPoint(1, 9);
   line.busy = false;
   EXPECT_EQ(line.live(60s), "C8=9 C9=8 ");
+}
+
+// A drive may refuse some so for as long as it runs. Their repeats would take the line's time.
+TEST(ModbusSetPoints, DontLeaveAgainForARegisterThatStaysBusyBesideOthers) {
+  BusyDevice line;
+  line.takes = "C8";
+  std::string last;
+  for (int minute = 0; minute < 2; ++minute) {
+    last.clear();
+    for (int second = 0; second < 60; ++second) {
+      SetPoint(1, 7);
+      SetPoint(2, 8);
+      last += line.live(1s);
+    }
+  }
+  EXPECT_EQ(last.size(), 60 * 2 * 5);
 }
 
 // While commands wait, nobody finds out whether a device that is due for a try has come back.
