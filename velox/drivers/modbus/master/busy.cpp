@@ -13,10 +13,11 @@ constexpr std::size_t kTag = 2, kShortest = 4;
 constexpr double kRest = 0.5;  // seconds
 constexpr int kRepeats = 10;
 
-// Whose register the frame writes; -1: it writes none. Coils have numbers of their own.
+// Whose register the frame writes; -1: it writes none. A coil isn't written again: it may close a
+// breaker that another one has opened meanwhile.
 int RegisterOf(kit::Bytes frame) {
-  if (frame.size() < kShortest || (frame[1] != 5 && frame[1] != 6 && frame[1] != 16)) return -1;
-  return (frame[1] == 5 ? 1 << 24 : 0) | frame[0] << 16 | frame[2] << 8 | frame[3];
+  if (frame.size() < kShortest || (frame[1] != 6 && frame[1] != 16)) return -1;
+  return frame[0] << 16 | frame[2] << 8 | frame[3];
 }
 
 }  // namespace

@@ -1206,6 +1206,20 @@ TEST(ModbusOutputs, AreCoils) {
   line.exchange("01 01 00 20 00 08", "01 01 01 00");
 }
 
+// One may close a breaker that the next one opens.
+TEST(ModbusOutputs, DontLeaveAgainWhenTheirDeviceIsBusy) {
+  Master line(
+      "1,YAOXINCMD,1,32,8\r\n"
+      "8,DOCTL,5,32,8\r\n",
+      {{}}, {.sequence = "d"});
+  line.exchange("01 01 00 20 00 08", "01 01 01 00");
+  Output(1, true);
+  line.exchange("01 05 00 20 FF 00", "01 85 06");
+  Output(2, true);
+  line.exchange("01 05 00 21 FF 00", "01 05 00 21 FF 00");
+  for (int i = 0; i < 50; ++i) line.exchange("01 01 00 20 00 08", "01 01 01 00");
+}
+
 // --- clocks -----------------------------------------------------------------------------
 
 TEST(ModbusClock, IsSetInDevicesThatAnswer) {
