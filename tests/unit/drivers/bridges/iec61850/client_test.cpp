@@ -309,8 +309,9 @@ TEST(Iec61850Client, WhatHappensLastStandsThoughTwoBlocksTellIt) {
 struct Ied : mms::Bay {
   using mms::Bay::Bay;
 
-  std::size_t mostMembers = 100;  // of a data set that a client defines
-  int definitions = 0;
+  std::size_t mostMembers = 100;     // of a data set that a client defines
+  int definitions = 0, busyFor = 0;  // so many it refuses
+  std::set<std::string> sets;        // that clients have defined since it was switched on
   std::optional<std::string> refused;
   bool knows = true, wholly = false;  // what it refuses; together with all that is asked beside it
   std::vector<std::string> asked;
@@ -331,12 +332,20 @@ struct Ied : mms::Bay {
               const mms::OnReply& answer) override {
     constexpr int kNonExistent = 2, kDenied = 3, kNoCapability = 4;
     const bool reads = service.tag == mms::kRead;
-    definitions += service.tag == mms::kDefineList;
-    if (service.tag == mms::kDefineList && service.at(1).children().size() > mostMembers) {
-      answer(mms::Reply::Error(mms::kResourceError, kNoCapability));
-      return true;
+    const std::string set = reads ? "" : mms::Name::Read(service.at(0)).item;
+    if (service.tag == mms::kDefineList) {
+      ++definitions;
+      if (service.at(1).children().size() > mostMembers || busyFor-- > 0) {
+        answer(mms::Reply::Error(mms::kResourceError, kNoCapability));
+        return true;
+      }
+      sets.insert(set);
     }
     if (!reads && service.tag != mms::kGetListAttributes) return false;
+    if (set.starts_with("LLN0$d") && !sets.contains(set)) {
+      answer(mms::Reply::Error(mms::kAccessError, kNonExistent));
+      return true;
+    }
     bool refuses = false;
     mms::Buffer values;
     const auto take = [&](const mms::Name& name) {
@@ -755,32 +764,41 @@ TEST(Iec61850Client, EveryMoveIsToldThoughAnIedsDataSetsTakeFewMembers) {
   replace(file, "<LN lnClass", switches + "<LN lnClass");
 
   static int told;
-  for (const int most : {100, 64, 20, 0}) {
+  for (const auto& [most, busyFor] : {std::pair{100, 0}, {100, 4}, {64, 0}, {20, 0}, {0, 0}}) {
     AtBay at(file, line);
     at.bay.mostMembers = static_cast<std::size_t>(most);
+    at.bay.busyFor = busyFor;
     const auto moveAll = [&at](int position) {
       for (int i = 100; i < 100 + kSwitches; ++i)
         at.bay.change(("CSWI" + std::to_string(i) + "$ST$Pos$stVal").c_str(), position);
       at.talk(0.2);
     };
+    const auto expectMoves = [&, all = most > 0 ? 2 * kSwitches : 0](const char* when, bool cut) {
+      told = 0;
+      Upward.SetSoeData_EX = [](int, const SOE_DEF*) { ++told; };
+      moveAll(mms::kPositionOn);
+      moveAll(mms::kPositionOff);
+      if (cut) {
+        at.call();
+        at.serve(5);
+      }
+      Upward = {};
+      EXPECT_EQ(told, all) << when << ", " << most << " members";
+    };
     moveAll(mms::kPositionOff);
     at.serve(5);
-    told = 0;
-    Upward.SetSoeData_EX = [](int, const SOE_DEF*) { ++told; };
-    moveAll(mms::kPositionOn);
-    moveAll(mms::kPositionOff);
-    EXPECT_EQ(told, most > 0 ? 2 * kSwitches : 0) << most;
+    expectMoves("at first", false);
     const int definitions = std::exchange(at.bay.definitions, 0);
     EXPECT_LT(definitions, 2 * kBlocks) << most;
     at.hangUp();
-    moveAll(mms::kPositionOn);
-    moveAll(mms::kPositionOff);
-    told = 0;
+    expectMoves("in a cut", true);
+    EXPECT_EQ(at.bay.definitions, most > 0 ? 0 : definitions) << most;
+    // Its blocks still name their sets.
+    at.hangUp();
+    at.bay.sets.clear();
     at.call();
     at.serve(5);
-    Upward = {};
-    EXPECT_EQ(told, most > 0 ? 2 * kSwitches : 0) << most;
-    EXPECT_EQ(at.bay.definitions, most > 0 ? 0 : definitions) << most;
+    expectMoves("behind a loss of power", false);
   }
 }
 

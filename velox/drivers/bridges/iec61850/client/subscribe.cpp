@@ -67,7 +67,8 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   bool kept_ = false;   // a data set of our own is still there
   std::size_t most_ = kMostMembers;  // members that the IED takes in a set
   bool takesNone_ = false;           // however few they are
-  bool configured_ = false;          // as we would
+  bool askedTwice_ = false;
+  bool configured_ = false;  // as we would
   Subscription found_{};
   std::uint32_t triggers_ = 0;
   std::int64_t integrity_ = 0;                 // milliseconds
@@ -149,8 +150,8 @@ mms::Name Subscriber::ownSet(bool whole) const {
 void Subscriber::compareSet(const Reply& reply) {
   for (const mms::Element& member : reply.service().child(0xA1).children())
     found_.members.push_back(port_.remote_vmd_ctrl->find(member));
-  if (found_.dataSet == ownSet(false).reference())
-    most_ = std::max(found_.members.size(), kFewestMembers);
+  if (found_.dataSet == ownSet(false).reference() && !found_.members.empty())
+    most_ = found_.members.size();
   kept_ = std::ranges::all_of(unreported(), [this](const Node* object) {
     return std::ranges::count(found_.members, object) != 0;
   });
@@ -209,8 +210,13 @@ void Subscriber::defineSet(const Reply&) {
       &Subscriber::takeDefined);
 }
 
+// An IED that takes a smaller set may only have been busy before. So it gets the whole once more.
 void Subscriber::takeDefined(const Reply& reply) {
-  askMembers(reply.pdu == mms::kResponse ? &Subscriber::takeMembers : &Subscriber::defineLess);
+  if (reply.pdu != mms::kResponse) return askMembers(&Subscriber::defineLess);
+  if (found_.dataSet == ownSet(true).reference() || std::exchange(askedTwice_, true))
+    return askMembers(&Subscriber::takeMembers);
+  deleteSet();
+  most_ = kMostMembers;
 }
 
 // Many IEDs take fewer than a hundred. The next block tells what is left, and what no block tells
