@@ -55,12 +55,13 @@ class Master : public OnePort {
     return sent.substr(0, sent.size() - std::min<std::size_t>(sent.size(), 6));
   }
   // Whether the reply was used.
-  bool hear(const std::string& reply) {
+  bool hear(const std::string& reply, int number = -1) {
     bool used = false;
-    exchange.hears(kPort, kit::ModbusShownBy(Unhex(reply)), TimeEx2(), [&] {
+    const auto use = [&] {
       used = true;
       kit::Answered(kPort);
-    });
+    };
+    exchange.hears(kPort, kit::ModbusShownBy(Unhex(reply)), TimeEx2(), use, number);
     return used;
   }
   virtual void lost() {}
@@ -115,6 +116,40 @@ TEST_F(Conversation, ADeviceMayKnowOneLengthOnly) {
   EXPECT_EQ(after(1), "");
   EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 02");
   EXPECT_FALSE(hear("01 03 04 00 02 00 03"));  // or that of the first one
+}
+
+// On TCP.
+TEST_F(Conversation, RequestsHaveNumbersBehindAnUnansweredOne) {
+  velox.Retry = 1;
+  ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01", 0));
+  after(0.1);
+  ask("01 03 00 00 00 02");
+  EXPECT_EQ(after(1.1), "01 03 00 00 00 02");
+  EXPECT_EQ(exchange.number(), 0) << "a copy has the same";
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01", 0));
+  after(0.1);
+  ask("01 05 00 00 FF 00", kit::kCommand);
+  EXPECT_EQ(exchange.number(), 1);
+  EXPECT_TRUE(hear("01 05 00 00 FF 00", 0)) << "some repeat none";
+}
+
+// Also one whose numbers are always those of the requests before.
+TEST_F(Conversation, NoNumberMakesADeviceDeaf) {
+  ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01", 0));
+  after(0.1);
+  ask("01 03 00 00 00 02");
+  after(1.1);
+  int used = 0;
+  for (int turn = 0, before = 0; turn < 40; ++turn) {
+    ask(turn % 2 == 0 ? "01 03 00 02 00 03" : "01 03 00 00 00 02");
+    const int number = exchange.number();
+    used += hear(asked.second == 0 ? "01 03 04 00 00 00 01" : "01 03 06 00 00 00 01 00 02",
+                 std::exchange(before, number));
+    for (int i = 0; i < 4; ++i) after(1.1);
+  }
+  EXPECT_GT(used, 30);
 }
 
 // They may be gone once they are read.

@@ -40,17 +40,21 @@ Frame Inside(const Frame& request) {
   frame.insert(frame.end(), {0, 0});
   return frame;
 }
-Frame OnTcp(const Frame& reply) {
+Frame OnTcp(const Frame& request, const Frame& reply) {
   const std::size_t size = reply.size() - 2;
   Frame frame(kHead + size);
+  std::copy_n(request.begin(), 2, frame.begin());  // its number
   frame[kHead - 1] = static_cast<BYTE>(size);
   std::copy_n(reply.begin(), size, frame.begin() + kHead);
   return frame;
 }
 Frame NobodyAnswers(const Frame& request) {
   constexpr BYTE kNoAnswer = 11;
-  return {0,        0, 0, 0, 0, 3, request[kHead], static_cast<BYTE>(request[kHead + 1] | 0x80),
-          kNoAnswer};
+  Frame frame(request.begin(), request.begin() + kHead + 3);
+  frame[kHead - 1] = 3;
+  frame[kHead + 1] |= 0x80;
+  frame[kHead + 2] = kNoAnswer;
+  return frame;
 }
 
 LawRow Relays(int devices, bool gateway) {
@@ -67,10 +71,17 @@ LawRow Relays(int devices, bool gateway) {
   if (!gateway) return row;
   row.link = "502,127.0.0.1,3,0,0.0.0.0,0";
   row.addressee = [](const Frame& request) { return Addressee(Inside(request)); };
-  row.answer = [](const Frame& request, int says) { return OnTcp(Answer(Inside(request), says)); };
-  row.refusal = [](const Frame& request) { return OnTcp(Refusal(Inside(request))); };
+  row.answer = [](const Frame& request, int says) {
+    return OnTcp(request, Answer(Inside(request), says));
+  };
+  row.refusal = [](const Frame& request) { return OnTcp(request, Refusal(Inside(request))); };
   row.operates = [](const Frame& request) { return Operates(Inside(request)); };
   row.silence = NobodyAnswers;
+  row.asksFor = [](const Frame& request) {
+    Frame what = request;
+    what[0] = what[1] = 0;  // each has a number of its own
+    return what;
+  };
   row.what += kHead;
   return row;
 }

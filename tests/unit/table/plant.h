@@ -185,9 +185,13 @@ class Plant {
     replies_.push_back({answered_, line, reply});
   }
 
+  Frame asksFor(const Frame& request) const {
+    return row_.asksFor != nullptr ? row_.asksFor(request) : request;
+  }
+
   bool ignores(const Frame& request) {
     if (row_.operates != nullptr && row_.operates(request)) return false;
-    const Frame what = row_.asksFor != nullptr ? row_.asksFor(request) : request;
+    const Frame what = asksFor(request);
     if (!what.empty()) asked.insert(what);
     return !what.empty() && what == unanswered;
   }
@@ -195,8 +199,9 @@ class Plant {
   // Modbus and SPA-bus say first what is read, and then how much.
   bool asksForRefused(const Frame& request) const {
     const auto what = static_cast<std::ptrdiff_t>(row_.what);
-    return std::ssize(refused) > what && std::ssize(request) > what &&
-           std::equal(request.begin(), request.begin() + what, refused.begin());
+    const Frame asked = asksFor(request);
+    return std::ssize(refused) > what && std::ssize(asked) > what &&
+           std::equal(asked.begin(), asked.begin() + what, refused.begin());
   }
 
   // On whichever lines are open. The twin hears what a stand-by doesn't.

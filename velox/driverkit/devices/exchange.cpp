@@ -120,6 +120,10 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
                       double offline) {
   const bool copy = command.repeat && onLine_ == kRequest;
   const bool rested = command.repeat && onLine_ == kRests;
+  // Some gateways are a number behind, and all their answers would be refused.
+  if (std::exchange(refused_, false) && onLine_ == kRequest) ++source().misleads;
+  counts_ |= onLine_ == kRequest || onLine_ == kProbe;
+  if (counts_ && !copy && ++number_ == 0) ++number_;
   if (anonymous_ && onLine_ == kRequest && !command.repeat && asked_.reads)
     source().unanswered[asked_.frame].lost = true;
   asked_ = asked;
@@ -162,7 +166,41 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   }
   giveTime(command);
   std::erase_if(from.open, [&](const Open& one) { return Passed(now, one.left, kDelivery); });
+  std::erase_if(numbered_, [&](const Numbered& one) { return Passed(now, one.left, kDelivery); });
+  numbered_.push_back({number_, asked_.device, asked_.frame, asked_.shows, now});
   from.open.push_back({onLine_ == kProbe ? 0 : asked_.frame, asked_.shows, now, asked_.device});
+}
+
+bool Exchange::awaits(WORD number) const {
+  return number == 0 || std::ranges::find(numbered_, number, &Numbered::number) != numbered_.end();
+}
+
+bool Exchange::owes(int device, double since) const {
+  return std::ranges::any_of(
+      numbered_, [&](const Numbered& one) { return one.device == device && one.left > since; });
+}
+
+// Whether its number says that the reply answers an older request. Some devices answer with 0
+// whatever they are sent, or repeat the numbers of some requests only. So none is demanded, and
+// each is refused as often only as it has left.
+bool Exchange::isOlders(const Shown& reply, int number) {
+  Source& from = source();
+  const auto with = [&](int wanted) {
+    return [&reply, wanted](const Numbered& one) {
+      return one.number == wanted && one.shows.like(reply);
+    };
+  };
+  const auto one = std::ranges::find_if(numbered_, with(number));
+  if (one == numbered_.end()) {
+    std::erase_if(numbered_, with(number_));
+    return false;
+  }
+  const bool own = number == number_ && std::ranges::count_if(numbered_, with(number)) == 1;
+  if (own) from.misleads = 0;
+  from.repeats |= number != 0;
+  const bool older = from.repeats && from.misleads < kInVain && one->frame != asked_.frame;
+  numbered_.erase(one);
+  return older;
 }
 
 // Nothing else can have brought it. What looks like no open request comes from a device that
@@ -248,12 +286,14 @@ void Exchange::learn(int commid, const Settled& settled, double now, bool silent
   from.unheard = 0;
 }
 
-bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<void()> use) {
+bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<void()> use,
+                     int number) {
   if (asked_.device < 0 && !anonymous_) return false;
   const Shown reply = anonymous_ ? Shown{Shown::kAny} : shown;
-  const bool its = isIts(commid, reply, now);
-  const Settled settled = settle(reply, its, now);
   const bool silent = reply.detail == Shown::kSilence;
+  const bool older = refused_ = isOlders(reply, number) && !silent;
+  const bool its = !older && isIts(commid, reply, now);
+  const Settled settled = settle(reply, its, now);
   learn(commid, settled, now, silent);
   // Where replies name nobody, a control takes whatever comes. That begins no wait anew.
   if (!silent && !(anonymous_ && its && asked_.control)) source().heard = now;
@@ -276,7 +316,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
     // An older one's: the device is still at work.
     const bool works = settled.known && !settled.probe;
     AskAgain(commid, now, works ? std::min(settled.took, kSlowTimes * AnswerTime(commid)) : 0);
-  } else if ((asked_.reads || asked_.probe != nullptr) && asked_.shows.like(reply)) {
+  } else if (!older && (asked_.reads || asked_.probe != nullptr) && asked_.shows.like(reply)) {
     onLine_ = kNothing;
     AskAgain(commid, now, 0);
   } else if (settled.known && (!asked_.reads || sources_.size() == 1)) {

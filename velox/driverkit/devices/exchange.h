@@ -54,13 +54,23 @@ class Exchange {
   // `offline` is the silence that takes the device offline.
   void leaves(int commid, Command& command, const Asked& asked, double now, double offline);
   // `use` is called when the reply answers the request that left last. False: nothing has asked for
-  // it, so the device reports by itself.
-  bool hears(int commid, const Shown& reply, double now, FunctionRef<void()> use);
+  // it, so the device reports by itself. `number`: that in the reply's TCP header.
+  bool hears(int commid, const Shown& reply, double now, FunctionRef<void()> use,
+             int number = kNoNumber);
   // Where some replies name their device: this one's came while another one was asked.
   void hearsLate(int device);
   void drop();
 
+  // The one in the TCP header of the request that left last: 0 until one goes unanswered, and then
+  // each has its own.
+  WORD number() const { return number_; }
+  // An answer with it may be for this port. Some gateways say 0 whatever they are sent.
+  bool awaits(WORD number) const;
+  // The device hasn't answered all that it was asked since then.
+  bool owes(int device, double since) const;
+
  private:
+  static constexpr int kNoNumber = -1;
   // on the line   what comes                    what follows
   // any reading   a gateway's word of silence   it is over, and its answer still owed; but one that
   //                                             has answered behind such a word keeps its time
@@ -103,6 +113,16 @@ class Exchange {
     int unheard = 0;          // turns since it was heard
     int inVain = 0;           // probes in a row
     int slow = 0;             // quick answers that it owes before it counts as quick again
+    bool repeats = false;     // the numbers of its requests, or some of them
+    int misleads = 0;         // times in a row that nothing came behind a reply with an older one
+  };
+  // A copy of a request whose number hasn't come back.
+  struct Numbered {
+    WORD number = 0;
+    int device = -1;
+    std::uint64_t frame = 0;
+    Shown shows;
+    double left = 0;
   };
   // What a reply says about the requests before it.
   struct Settled {
@@ -119,6 +139,7 @@ class Exchange {
   bool asksProbe(Command& command);
   double rest(int commid, double now, bool polled);
   void giveTime(Command& command);
+  bool isOlders(const Shown& reply, int number);
   bool isIts(int commid, const Shown& reply, double now);
   Settled settle(const Shown& reply, bool its, double now);
   void learn(int commid, const Settled& settled, double now, bool silent);
@@ -129,6 +150,10 @@ class Exchange {
   BYTE probe_[64] = {};
   std::vector<BYTE> lastLeft_;  // of the readings
   std::map<int, Source> sources_;
+  WORD number_ = 0;
+  bool counts_ = false;             // a request has gone unanswered
+  std::vector<Numbered> numbered_;  // oldest first
+  bool refused_ = false;            // by its number, what came last
 };
 
 }  // namespace kit

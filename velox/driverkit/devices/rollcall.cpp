@@ -169,6 +169,11 @@ void RollCall::refused(double now, int i, DeviceWatch& watch) {
   if (i < std::ssize(books_)) books_[i] = {};
 }
 
+void RollCall::busy(double now, int i, DeviceWatch& watch, bool owes) {
+  if (owes) return;  // its other requests may be what fills the queue
+  watch.online() ? answered(now, i, watch) : watch.forget(now);
+}
+
 void RollCall::missed(int i) {
   if (i >= 0 && i < std::ssize(books_)) ++books_[i].missed;
 }

@@ -121,6 +121,8 @@ bool IsFromGateway(Bytes reply) {
   return reply.size() >= 3 && (reply[1] & 0x80) != 0 && (reply[2] == 0x0A || reply[2] == 0x0B);
 }
 
+bool IsBusy(Bytes reply) { return reply.size() >= 3 && (reply[1] & 0x80) != 0 && reply[2] == 6; }
+
 int ModbusReplyLength(Bytes frame) {
   constexpr int kAround = 5;  // address, function code, one byte and the check sum
   constexpr int kEcho = 8;    // a write, repeated

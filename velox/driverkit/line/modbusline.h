@@ -5,7 +5,7 @@
 //     entry.u8(5).u16be(coil).u16be(0xFF00);
 //     entry.queue(commid, kit::kCommand);
 //     ...
-//     kit::PutModbusOnLine(line, tcp, command.frame);   // in SendNext
+//     kit::PutModbusOnLine(line, tcp, command.frame, port.exchange.number());   // in SendNext
 #pragma once
 
 #include <functional>
@@ -18,7 +18,6 @@ namespace kit {
 
 inline constexpr std::size_t kModbusTcpHead = 6;  // transaction, protocol 0, length: a word each
 inline constexpr std::size_t kModbusCheck = 2;
-inline constexpr WORD kModbusRequest = 0;  // our requests' transaction; most other masters count
 
 // Two bytes that say what its reply will answer, the address, what the caller writes, and the
 // check sum. An answer to a master has the request's transaction in the first two.
@@ -44,7 +43,7 @@ class ModbusEntry : public ByteWriter {
 };
 
 // A queued frame as it leaves, without its tag: on TCP a header takes the place of the check sum.
-void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction = kModbusRequest);
+void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction);
 
 // Of a standard reply, from its address to its check sum; or Collector::kMore.
 int ModbusReplyLength(Bytes frame);
@@ -75,6 +74,8 @@ bool IsNoAnswer(Bytes request);
 
 // An exception with which a gateway says that the device behind it doesn't answer.
 bool IsFromGateway(Bytes reply);
+// The device is busy, or the gateway before it, whose queue is full.
+bool IsBusy(Bytes reply);
 
 // A slave's end of the line to its master.
 class ModbusSlaveLine {

@@ -135,9 +135,10 @@ void FindNextCommand(int commid, Port& port) {
   port.cycle.tick(commid, now, devices);
 }
 
-bool UseReply(int commid, Port& port, Bytes frame) {
-  return port.exchange.hears(commid, port.member.shownBy(frame), TimeEx2(),
-                             [&] { port.member.reply(commid, port, frame); });
+bool UseReply(int commid, Port& port, Bytes frame, int number) {
+  return port.exchange.hears(
+      commid, port.member.shownBy(frame), TimeEx2(),
+      [&] { port.member.reply(commid, port, frame); }, number);
 }
 
 void HearReply(int commid, Port& port, Bytes frame) {
@@ -188,7 +189,7 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     const bool tells =
         !control && !port.pending.shows.like(port.member.shownBy(port.pending.frame));
     if (leaves == nullptr && command.quiet == 0) port.echo.left(port.pending.frame, tells);
-    kit::PutModbusOnLine(line, port.bTcpHead, port.pending.frame);
+    kit::PutModbusOnLine(line, port.bTcpHead, port.pending.frame, port.exchange.number());
   };
   const auto lost = [&](const kit::Command& command) {
     port.cycle.roll.missed(port.pending.device);

@@ -168,8 +168,8 @@ bool QueueRequest(int commid, Port& port, int device, BYTE group, int index);
 void FindNextCommand(int commid, Port& port);
 // A good frame of the device that was asked, or of the gateway before it. It reaches the member
 // when it surely answers the request on the line, and not an earlier one. False: nothing has asked
-// for it.
-bool UseReply(int commid, Port& port, Bytes frame);
+// for it. `number`: that in its TCP header, or -1.
+bool UseReply(int commid, Port& port, Bytes frame, int number = -1);
 // The same for one that shows that the device lives. It may report by itself, too.
 void HearReply(int commid, Port& port, Bytes frame);
 

@@ -172,7 +172,7 @@ Collector::Verdict UseTcp(int commid, BAMSPORTPARAM& port, Bytes whole) {
   const bool noData = reply.size() == kReplyHead && reply[1] != 7;
   if (ReplyLength(port, reply) == Collector::kNoStart || noData) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
-  building::UseReply(commid, port, reply);
+  building::UseReply(commid, port, reply, ByteReader(whole).u16be());
   return Collector::kGood;
 }
 

@@ -58,15 +58,21 @@ void TendClosedPort(int commid) {
 
 void UseAnswer(int commid, building::Port& common, Bytes reply) {
   auto& port = static_cast<QZMODBUSPORTPARAM&>(common);
-  if (kit::IsFromGateway(reply))
+  const int device = port.pending.device;
+  if (kit::IsFromGateway(reply)) {
     building::Unheard(commid, port);
-  else
-    building::Heard(commid, port, port.pending.device);
+  } else if (kit::IsBusy(reply)) {
+    kit::DeviceWatch& watch = port.asked().watch;
+    port.cycle.roll.busy(TimeEx2(), device, watch, port.exchange.owes(device, watch.heard));
+    kit::Answered(commid);
+  } else {
+    building::Heard(commid, port, device);
+  }
   QzModbusStandardDataProcess(commid, port, reply);
 }
 
 void HearAnswer(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
-  if (!kit::IsFromGateway(reply))
+  if (!kit::IsFromGateway(reply) && !kit::IsBusy(reply))
     port.cycle.answered(TimeEx2(), port.pending.device, port.asked().watch);
   building::UseReply(commid, port, reply);
 }
@@ -82,16 +88,16 @@ int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port)
 
 Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   const Bytes reply = whole.subspan(kTcpHead);
+  const WORD number = ByteReader(whole).u16be();
   if (!FinderOf(port).isOurs(reply)) {
-    if (port.pending.group == building::kControl &&
-        ByteReader(whole).u16be() == kit::kModbusRequest)
+    if (port.pending.group == building::kControl && port.exchange.awaits(number))
       port.underWay.waitAnew(port.pending.index, TimeEx2());
     return Collector::kGood;
   }
   if (reply.size() == 3 && reply[1] != 7 && (reply[1] & 0x80) == 0)
     return Collector::kGood;  // no data
   kit::CountGoodFrame(commid, whole);
-  building::UseReply(commid, port, reply);
+  building::UseReply(commid, port, reply, number);
   return Collector::kGood;
 }
 

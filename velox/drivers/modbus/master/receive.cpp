@@ -67,12 +67,19 @@ bool IsOfGateway(const MODBUSPORTPARAM& port, Bytes reply) {
   return reply[1] != port.pending.function && kit::IsFromGateway(reply);
 }
 
+bool IsBusy(const MODBUSPORTPARAM& port, Bytes reply) {
+  return reply[1] != port.pending.function && kit::IsBusy(reply);
+}
+
 // A gateway that answers for a dead unit is no sign of its life; the unit's late answer is one.
 void NoteLife(MODBUSPORTPARAM& port, int device, Bytes reply) {
+  kit::DeviceWatch& watch = port.devices[device].watch;
   if (IsOfGateway(port, reply))
     port.cycle.roll.missed(device);
+  else if (IsBusy(port, reply))
+    port.cycle.roll.busy(TimeEx2(), device, watch, port.exchange.owes(device, watch.heard));
   else
-    port.cycle.answered(TimeEx2(), device, port.devices[device].watch);
+    port.cycle.answered(TimeEx2(), device, watch);
 }
 
 void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
@@ -82,10 +89,11 @@ void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   port.reply = {};
 }
 
-void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
-  if (!IsOfGateway(port, reply)) NoteLife(port, port.pending.device, reply);
-  port.exchange.hears(commid, kit::ModbusShownBy(reply), TimeEx2(),
-                      [&] { UseReply(commid, port, reply); });
+// `number`: that in its TCP header, or -1.
+void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply, int number = -1) {
+  if (!IsOfGateway(port, reply) && !IsBusy(port, reply)) NoteLife(port, port.pending.device, reply);
+  port.exchange.hears(
+      commid, kit::ModbusShownBy(reply), TimeEx2(), [&] { UseReply(commid, port, reply); }, number);
 }
 
 // A reply that can't be read by its check sum still confirms the control on the line when it
@@ -105,13 +113,14 @@ kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
 
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kit::kModbusTcpHead);
+  const WORD number = ByteReader(whole).u16be();
   if (!FinderOf(port).isOurs(frame)) {
-    if (port.pending.group == GROUP_YK && ByteReader(whole).u16be() == kit::kModbusRequest)
+    if (port.pending.group == GROUP_YK && port.exchange.awaits(number))
       port.underWay.waitAnew(port.pending.index, TimeEx2());
     return Collector::kGood;
   }
   kit::CountGoodFrame(commid, whole);
-  ReadReply(commid, port, frame);
+  ReadReply(commid, port, frame, number);
   return Collector::kGood;
 }
 

@@ -98,7 +98,7 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   else if (command.quiet == 0)
     port.lineEcho.left(command.frame,
                        port.pending.shows.detail >= 0 && kit::IsNoAnswer(command.frame));
-  kit::PutModbusOnLine(line, port.bTcpHead, command.frame);
+  kit::PutModbusOnLine(line, port.bTcpHead, command.frame, port.exchange.number());
 }
 
 bool MayLeave(MODBUSPORTPARAM& port, kit::Command& command) {

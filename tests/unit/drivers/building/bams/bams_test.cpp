@@ -190,11 +190,11 @@ TEST(BamsMaster, ALateReplyOnTcpIsNotTakenForAnotherSection) {
   Next(port);
   port.receive(cells);
   EXPECT_EQ(Next(port), "00 00 00 00 00 06 01 03 10 00 00 02");
-  EXPECT_EQ(Next(port), "00 00 00 00 00 06 01 03 08 00 00 02");
-  EXPECT_EQ(Next(port), "00 00 00 00 00 06 01 03 10 00 00 02");
+  EXPECT_EQ(Next(port), "00 01 00 00 00 06 01 03 08 00 00 02");
+  EXPECT_EQ(Next(port), "00 02 00 00 00 06 01 03 10 00 00 02");
   port.receive(cells);
   EXPECT_EQ(port.ai(2).AiState, 0);
-  port.receive("00 00 00 00 00 0A 01 03 10 00 00 04 00 19 00 1A");
+  port.receive("00 02 00 00 00 0A 01 03 10 00 00 04 00 19 00 1A");
   EXPECT_EQ(port.analog(2), 25);
 }
 

@@ -691,7 +691,7 @@ TEST(ModbusControls, AGatewayThatIsAtWorkOnOlderRequestsGetsItsTime) {
 // Some gateways tell each master what the others' devices have answered, most with the others'
 // numbers.
 TEST(ModbusControls, ADeadRelayIsGivenUpWhateverElseAGatewayTells) {
-  const std::string healthy = Tcp("02 06 00 0A 00 01");
+  const std::string healthy = "02 06 00 0A 00 01";
   const struct {
     const char* number;
     int halves;  // half seconds until the next order; in the end the dead relay owes its release
@@ -707,8 +707,8 @@ TEST(ModbusControls, ADeadRelayIsGivenUpWhateverElseAGatewayTells) {
     };
     for (int i = 0; i < halves; ++i) half();
     Control(2, EXECUTE, CLOSE);
-    for (int i = 0; i < 15 && sent != healthy; ++i) half();
-    EXPECT_EQ(sent, healthy) << halves;
+    for (int i = 0; i < 15 && !sent.ends_with(healthy); ++i) half();
+    EXPECT_THAT(sent, testing::EndsWith(healthy)) << halves;
   }
 }
 

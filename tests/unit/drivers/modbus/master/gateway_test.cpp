@@ -1,6 +1,7 @@
 // Relays behind a gateway from TCP to their serial line. It passes one request at a time, and one
 // of them has died.
 #include <deque>
+#include <map>
 
 #include "route/commands.h"
 #include "unit/drivers/modbus/line.h"
@@ -106,6 +107,53 @@ TEST(ModbusGateway, ADeadRelayLeavesItsNeighboursTheirTurns) {
     line.dead = 2;
     EXPECT_LT(line.live(100), test.age);
   }
+}
+
+// Eight registers of a meter. Now and then one takes seconds to answer, and meanwhile the gateway's
+// queue is full, or its other answers come first.
+struct Busy : Master {
+  static constexpr int kRegisters = 8;
+
+  explicit Busy(int room)
+      : Master("1,YCCMD,3,0,1,3,1,1,3,2,1,3,3,1,3,4,1,3,5,1,3,6,1,3,7,1", {{}},
+               {.sequence = "a", .tcp = true}, {.retry = 3}),
+        room_(room) {}
+
+  // How often a point shows another one's value.
+  int live(double seconds) {
+    int wrong = 0;
+    for (double now = 0, ready = 0; now < seconds; now += 0.01) {
+      run(10ms);
+      if (const std::string request = sent(); !request.empty()) {
+        const std::string number = request.substr(0, 6), unit = "00 00 00 ";
+        const std::vector<BYTE> frame = FromHex(request.substr(3 * 6));
+        const double takes = ++heard_ % 500 == 0 ? 7 : 0.05;
+        if (room_ > 0 && std::ssize(answers_) >= room_) {
+          receive(number + unit + "03 01 83 06");
+        } else {
+          const BYTE size = static_cast<BYTE>(3 + 2 * frame[5]);
+          const BYTE value[] = {0, static_cast<BYTE>(frame[3] + 1)};
+          ready = room_ > 0 ? std::max(ready, now) + takes : now + takes;
+          answers_.emplace(ready, number + unit + ToHex(&size, 1) + " " +
+                                      Readout(ToHex(frame.data(), 6), ToHex(value, 2)));
+        }
+      }
+      while (!answers_.empty() && answers_.begin()->first <= now)
+        receive(answers_.extract(answers_.begin()).mapped());
+      for (int i = 0; i < kRegisters; ++i)
+        wrong += ai(i).AiState != 0 && analog(i) != static_cast<float>(i + 1);
+    }
+    return wrong;
+  }
+
+ private:
+  const int room_;  // 0: it passes all on at once
+  int heard_ = 0;
+  std::multimap<double, std::string> answers_;
+};
+
+TEST(ModbusGateway, ABusyOneShowsEachValueInItsOwnPlace) {
+  for (const int room : {4, 0}) EXPECT_EQ(Busy(room).live(200), 0) << room;
 }
 
 void Close(int control) {
