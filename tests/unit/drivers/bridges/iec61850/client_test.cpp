@@ -681,7 +681,7 @@ TEST(Iec61850Client, SoonBehindAChangeOverARelayWithASlowClockTellsItsTrips) {
     Poll(at.port, true, [&at] { Subscribe(at.port, AllReportControls(at.port), [] {}); });
     at.talk();
     EXPECT_EQ(told, std::vector<int>{}) << interrogation << pauses;
-    for (int i = 0; i < 25 && !pauses; ++i) {
+    for (int i = 0; i < 10 && !pauses; ++i) {
       at.bay.change("CSWI4$MX$Har$har$1$f", i);
       at.talk(0.2);
     }

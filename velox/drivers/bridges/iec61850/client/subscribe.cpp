@@ -354,8 +354,8 @@ void PollAgain(ClientPort& port, Node& member) {
 // A block without an interrogation doesn't say when it has told all that it had kept. Some IEDs
 // take minutes for that. They tell what happens now when their reports' times go on as ours does.
 bool MayTellKept(const ClientPort& port, const Subscription& block) {
-  constexpr double kKeptFollows = 10, kAsOurs = 30, kLongest = 180;  // seconds
-  const bool repeats = block.repeats && !mms::HasPassed(kAsOurs, block.aheadSince, port.now);
+  constexpr double kKeptFollows = 10, kLongest = 180;  // seconds
+  const bool repeats = block.repeats && !mms::HasPassed(kKeptFollows, block.aheadSince, port.now);
   return !mms::HasPassed(repeats ? kLongest : kKeptFollows, block.enabledAt, port.now);
 }
 
