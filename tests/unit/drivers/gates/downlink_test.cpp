@@ -271,13 +271,15 @@ TEST_F(Downlink, AFaceAwaitsABusyTurnstileWhileNoControlWaits) {
   EXPECT_EQ(uploaded(), Texts{"3. " + done});
 
   order(101, face);
+  for (int i = 1; i < 20; ++i) order(101, face);
   isBusy();
   order(401, open);
-  isBusy();
-  isBusy();
+  for (int i = 0; i < 20; ++i) isBusy();  // each leaves once more, and nobody waits for long
   EXPECT_EQ(Target(bench.next(2)), "/dctl");
   bench.reply(done, 2);
-  EXPECT_EQ(uploaded(), (Texts{R"(3. [{"Code":"00001"}])", "5. " + done}));
+  Texts told(20, R"(3. [{"Code":"00001"}])");
+  told.push_back("5. " + done);
+  EXPECT_EQ(uploaded(), told);
 
   for (int i = 0; i < 40; ++i) order(101, face);  // it never ends
   for (int second = 0; second < 75; ++second)

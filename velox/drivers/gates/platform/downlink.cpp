@@ -342,11 +342,12 @@ void ProvCpsbSmzzjDataProcess(Port& port, std::string_view body) {
 void CommandFailed(Port& port, const std::string& why, bool isBusy) {
   auto& command = port.downlink.command;
   if (!command) return;
-  if (IsControl(*command)) return Refuse(port, why);
   const double now = TimeEx2();
-  const bool rests = isBusy && !IsAlwaysBusy(port, now) && !ControlWaits(port);
-  if (++command->tries >= (rests ? kMostBusyTries : kMostTries)) return Refuse(port, why);
-  if (rests) command->taken = now + kRest;
+  // Many faces may stand before a control, and somebody at its gate.
+  const bool ends =
+      IsControl(*command) || (isBusy && (IsAlwaysBusy(port, now) || ControlWaits(port)));
+  if (ends || ++command->tries >= (isBusy ? kMostBusyTries : kMostTries)) return Refuse(port, why);
+  if (isBusy) command->taken = now + kRest;
 }
 
 bool Rests(const Port& port, double now) {

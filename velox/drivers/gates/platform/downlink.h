@@ -1,8 +1,8 @@
 // Commands from the cloud to the turnstiles, one at a time and in their order, and the answers back
 // up. Each goes to the turnstile of the gate that it names. A control leaves once, for an
-// unanswered one may have opened the gate; face data that isn't taken leaves three times, and rests
-// in between while its turnstile is busy and no control waits. The cloud gets a failure in place of
-// an answer that says no or never comes, and for a control that has waited too long.
+// unanswered one may have opened the gate; face data that isn't taken leaves three times, or each
+// second while its turnstile is busy and no control waits. The cloud gets a failure in place of an
+// answer that says no or never comes, and for a control that has waited too long.
 #pragma once
 
 #include <string_view>
