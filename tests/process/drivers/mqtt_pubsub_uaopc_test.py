@@ -223,6 +223,46 @@ class Publishing(unittest.TestCase):
             one = self.subscribers(cloud)[0]
             wait_for(lambda: told(one) == trips, lambda: f"{trips}, came {told(one)}")
 
+    def test_behind_an_outage_devices_with_trips_go_first(self):
+        """Twelve feeders of an outstation, with a breaker each. The last six trip in the outage."""
+        self.device.stop()
+        units = ("\r\nrtubegin,12" + ",0,1,0,0,0,0" * 12 + ",Feeder,,," * 12
+                 + ",end\r\nprotocolbegin,")
+        feeders = [f"meter_M1_F{n}_{n}".encode() for n in range(12)]
+        ports = [sandbox.port(40, "DNP3.0", net=(7502, LOCAL, 3), di=12) + units
+                 + "0,0,1024,2,1,7,0,0,12,1,2,3,2,0,0,0,1,0,0,1,0,1,1,1,1,0,1,60,1,1,end",
+                 sandbox.port(41, "MQTTPUBSUBUAOPC", net=(0, LOCAL, 3), di=12, forwarding=True,
+                              table="40,1,0,12") + units
+                 + f"0,0,,0,3,,{LOCAL},1883,,,,20" + "," * 18 + "plant/,12,"
+                 + ",".join(f"modbus,1,meter,M1,F{n},{n},0,30,15" for n in range(12)) + ",end"]
+        heard, ends = {}, threading.Event()
+
+        def answer(topic, _):
+            if ends.is_set():
+                raise ConnectionError
+            heard[topic.split(b"/")[1]] = True
+            return 0
+
+        with sandbox.listen(1883, LOCAL) as listener, sandbox.listen(7502, LOCAL) as server, \
+                sandbox.start({"config.ini": sandbox.config(*ports).encode()},
+                              parameters=SERIAL) as gateway:
+            field = dnp3.Field(server.accept()[0], 7, 1024, {
+                (60, 1): bytes.fromhex("01 02 00 00 0b") + b"\x81" * 12})
+            play_broker(listener, answer)
+            wait_for(lambda: len(heard) == 12, lambda: f"all feeders, came {list(heard)}")
+            ends.set()
+            gateway.wait_log("uaopcconnlost")
+            trips = b"".join(struct.pack("<HB", n, 1) + struct.pack("<Q", 1709280000000)[:6]
+                             for n in range(6, 12))
+            for events in bytes.fromhex("02 02 28 06 00") + trips, b"":  # asked again, it has them
+                field.objects[60, 2], field.indications = events, b"\x02\0"
+                wait_for(lambda: (60, 2) not in field.objects, "a poll of the events")
+            heard.clear()
+            ends.clear()
+            play_broker(listener, answer)
+            wait_for(lambda: len(heard) >= 8, lambda: f"eight feeders, came {list(heard)}")
+            self.assertLessEqual(set(feeders[6:]), set(list(heard)[:8]))
+
     def test_a_late_broker_and_devices_that_die(self):
         changes = {"adp,1,0,3,30": "adp,1,0,1,5", "40,5,,0,2,": "40,5,,0,3,"}  # and MQTT 5
         with broker.Broker(started=False) as cloud, start(changes) as gateway:

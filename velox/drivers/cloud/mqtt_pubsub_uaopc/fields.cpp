@@ -77,6 +77,13 @@ ua::DateTime FirstTime(const Sample& sample) {
 
 }  // namespace
 
+bool HasEvents(Port& port, const Device& device) {
+  DealOutEvents(port);
+  const Range own = device.points[PNT_DI];
+  const auto first = port.events.lower_bound(own.start);
+  return first != port.events.end() && first->first < own.start + own.count;
+}
+
 struct PointFields::Run {
   const char* who;
   bool events;

@@ -11,6 +11,9 @@ namespace uapubsub {
 
 struct Sample;
 
+// Events of its points wait to be told. The caller holds velox_mutex.
+bool HasEvents(Port& port, const Device& device);
+
 class PointFields {
  public:
   PointFields(Port& port, Device& device, ua::pubsub::Publisher& server,

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/connection.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/fields.h"
 
 namespace uapubsub {
 namespace {
@@ -74,7 +75,7 @@ bool MqttChannel::ready() const {
 }
 
 // On a new connection each device describes itself and tells all that it has. One after the other
-// they begin there, and all their cycles with them.
+// they begin there, and all their cycles with them. Who has a trip to tell goes before the others.
 std::optional<unsigned> MqttChannel::session() {
   if (creation_.due(ua::Milliseconds())) mqtt_uaopc_init_connect(port_, device_.index);
   const VeloxLock lock;
@@ -85,7 +86,8 @@ std::optional<unsigned> MqttChannel::session() {
     session_.reset();
   } else if (session_ != port_.losses) {
     if (connected_ == 0) connected_ = now;
-    if (!port_.turns.lets(now, now - connected_, cycle)) return std::nullopt;
+    const double ahead = HasEvents(port_, device_) ? port_.turns.apart : 0;
+    if (!port_.turns.lets(now + ahead, now - connected_, cycle)) return std::nullopt;
     port_.turns.begun(now, cycle / static_cast<double>(port_.m_psDevices.size()));
     session_ = port_.losses;
     connected_ = 0;
