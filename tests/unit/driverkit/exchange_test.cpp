@@ -1,6 +1,7 @@
 #include "driverkit/devices/exchange.h"
 
 #include <algorithm>
+#include <deque>
 #include <map>
 #include <random>
 #include <utility>
@@ -134,6 +135,24 @@ TEST_F(Conversation, RequestsHaveNumbersBehindAnUnansweredOne) {
   EXPECT_TRUE(hear("01 05 00 00 FF 00", 0)) << "some repeat none";
 }
 
+// Nobody but the breaker that was told can have sent it, and it comes once.
+TEST_F(Conversation, AnotherDevicesNumberDoesntTakeAControlsEcho) {
+  ask("02 05 00 00 FF 00", kit::kCommand);
+  for (int i = 0; i < 4; ++i) after(1.1);
+  ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01", exchange.number()));
+  after(0.1);
+  EXPECT_EQ(ask("01 05 00 00 FF 00", kit::kCommand), "01 05 00 00 FF 00");
+  EXPECT_TRUE(hear("01 05 00 00 FF 00", 0)) << "some repeat those of readings only";
+}
+
+// However many registers a device brings: what it has answered isn't kept for later.
+TEST_F(Conversation, AnAnswerOfAnyLengthIsNoLongerOwed) {
+  ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 06 00 00 00 01 00 02", 0));
+  EXPECT_FALSE(exchange.owes(1, 0));
+}
+
 // Also one whose numbers are always those of the requests before.
 TEST_F(Conversation, NoNumberMakesADeviceDeaf) {
   ask("01 03 00 00 00 02");
@@ -150,6 +169,26 @@ TEST_F(Conversation, NoNumberMakesADeviceDeaf) {
     for (int i = 0; i < 4; ++i) after(1.1);
   }
   EXPECT_GT(used, 30);
+}
+
+// For minutes, each answer comes when two others have been asked for.
+TEST_F(Conversation, ASlowLinesAnswersKeepTheirNumbers) {
+  struct Owed {
+    int number, address, bytes;
+  };
+  std::deque<Owed> owed;
+  int wrong = 0;
+  for (int turn = 0; turn < 60; ++turn) {
+    std::string left = ask("01 03 00 0" + std::to_string(turn % 5 * 2) + " 00 02");
+    for (int i = 0; i < 4; ++i, left = after(1.1)) {
+      if (!left.empty()) owed.push_back({exchange.number(), asked.second, 2 * Unhex(left)[5]});
+      if (owed.size() <= 2) continue;
+      const auto [number, address, bytes] = owed.front();
+      owed.pop_front();
+      wrong += hear("01 03 0" + std::to_string(bytes), number) && address != asked.second;
+    }
+  }
+  EXPECT_EQ(wrong, 0);
 }
 
 // They may be gone once they are read.

@@ -121,9 +121,9 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   const bool copy = command.repeat && onLine_ == kRequest;
   const bool rested = command.repeat && onLine_ == kRests;
   // Some gateways are a number behind, and all their answers would be refused.
-  if (std::exchange(refused_, false) && onLine_ == kRequest) ++source().misleads;
+  if (std::exchange(misled_, false) && onLine_ == kRequest) ++source().misleads;
   counts_ |= onLine_ == kRequest || onLine_ == kProbe;
-  if (counts_ && !copy && ++number_ == 0) ++number_;
+  if (counts_ && !copy && !rested && ++number_ == 0) ++number_;
   if (anonymous_ && onLine_ == kRequest && !command.repeat && asked_.reads)
     source().unanswered[asked_.frame].lost = true;
   asked_ = asked;
@@ -186,13 +186,13 @@ bool Exchange::owes(int device, double since) const {
 bool Exchange::isOlders(const Shown& reply, int number) {
   Source& from = source();
   const auto with = [&](int wanted) {
-    return [&reply, wanted](const Numbered& one) {
-      return one.number == wanted && one.shows.like(reply);
+    return [&, wanted](const Numbered& one) {
+      return one.number == wanted && one.device == asked_.device && one.shows.like(reply);
     };
   };
   const auto one = std::ranges::find_if(numbered_, with(number));
   if (one == numbered_.end()) {
-    std::erase_if(numbered_, with(number_));
+    std::erase_if(numbered_, [&](const Numbered& last) { return last.number == number_; });
     return false;
   }
   const bool own = number == number_ && std::ranges::count_if(numbered_, with(number)) == 1;
@@ -291,7 +291,8 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   if (asked_.device < 0 && !anonymous_) return false;
   const Shown reply = anonymous_ ? Shown{Shown::kAny} : shown;
   const bool silent = reply.detail == Shown::kSilence;
-  const bool older = refused_ = isOlders(reply, number) && !silent;
+  const bool older = isOlders(reply, number) && !silent;
+  misled_ = older && number + 1 == number_;
   const bool its = !older && isIts(commid, reply, now);
   const Settled settled = settle(reply, its, now);
   learn(commid, settled, now, silent);

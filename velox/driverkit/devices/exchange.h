@@ -114,7 +114,7 @@ class Exchange {
     int inVain = 0;           // probes in a row
     int slow = 0;             // quick answers that it owes before it counts as quick again
     bool repeats = false;     // the numbers of its requests, or some of them
-    int misleads = 0;         // times in a row that nothing came behind a reply with an older one
+    int misleads = 0;         // times in a row that its last answer was a number behind
   };
   // A copy of a request whose number hasn't come back.
   struct Numbered {
@@ -153,7 +153,7 @@ class Exchange {
   WORD number_ = 0;
   bool counts_ = false;             // a request has gone unanswered
   std::vector<Numbered> numbered_;  // oldest first
-  bool refused_ = false;            // by its number, what came last
+  bool misled_ = false;             // what came last was a number behind
 };
 
 }  // namespace kit

@@ -153,7 +153,7 @@ struct Busy : Master {
 };
 
 TEST(ModbusGateway, ABusyOneShowsEachValueInItsOwnPlace) {
-  for (const int room : {4, 0}) EXPECT_EQ(Busy(room).live(200), 0) << room;
+  for (const int room : {3, 0}) EXPECT_EQ(Busy(room).live(200), 0) << room;
 }
 
 void Close(int control) {
