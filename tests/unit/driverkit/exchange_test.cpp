@@ -119,6 +119,29 @@ TEST_F(Conversation, ADeviceMayKnowOneLengthOnly) {
   EXPECT_FALSE(hear("01 03 04 00 02 00 03"));  // or that of the first one
 }
 
+// Each other length would cost its neighbours a wait.
+TEST_F(Conversation, ASensorIsSoonAskedForItsOwnLengthAlone) {
+  ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
+  after(0.1);
+  ask("01 03 00 00 00 02");
+  int inVain = 0;
+  for (int turn = 0; turn < 40; ++turn) {
+    EXPECT_EQ(after(1), "");
+    const bool own = ask("01 03 00 00 00 02").ends_with("02");
+    EXPECT_EQ(own && hear("01 03 04 00 00 00 01"), own);
+    inVain += !own;
+  }
+  EXPECT_LE(inVain, 6);
+}
+
+TEST_F(Conversation, ADeviceThatWasNeverHeardIsAskedForItsOwnLength) {
+  ask("01 03 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(after(180), "");
+  EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 02");
+}
+
 // On TCP.
 TEST_F(Conversation, RequestsHaveNumbersBehindAnUnansweredOne) {
   velox.Retry = 1;

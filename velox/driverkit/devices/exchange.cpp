@@ -17,9 +17,6 @@ constexpr int kPatience = 3;    // each such turn of a device that isn't heard i
 constexpr int kTries = 10;      // while it gets no readings, only the third of so many is
 constexpr int kIgnored = 5;     // times, and a reading leaves but seldom
 constexpr int kSeldom = 4;      // waits from one such try to the next
-// Probes in a row, or times that the device has passed a request over; then that leaves itself. For
-// some know one length only, and what is refused is refused in any length.
-constexpr int kInVain = 3;
 constexpr int kLongestProbe = 31;
 constexpr double kDelivery = 1100;  // seconds that TCP goes on trying
 constexpr int kLongAgo = kQuietTimes + kSlowTimes;
@@ -54,7 +51,8 @@ bool Exchange::asksProbe(Command& command) {
   const auto newest =
       std::ranges::find_if(from.open.rbegin(), from.open.rend(), like(asked_.shows));
   if (asked_.probe == nullptr || newest == from.open.rend()) return false;
-  const bool inVain = from.inVain == kInVain || from.unanswered[asked_.frame].passedOver >= kInVain;
+  const bool inVain =
+      !from.mayAnswerProbes() || from.unanswered[asked_.frame].passedOver >= kInVain;
   // Events whose answer might be another one's would be lost. So they leave only when the device
   // has said something.
   if (inVain && (asked_.reads || newest->left < from.heard)) return false;
@@ -154,8 +152,12 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
     if (request.left > 0 && from.heard > request.left) ++request.passedOver;
     request.left = now;
   }
+  // One that was never heard may know one length only, and what it was asked long ago it has
+  // missed.
+  const bool begins = asked.reads && from.heard == 0 && !from.open.empty() &&
+                      Passed(now, from.open.back().left, kLongAgo * AnswerTime(commid));
   if (!copy && !asked.control && !command.once) {
-    if (asksProbe(command)) {
+    if (!begins && asksProbe(command)) {
       onLine_ = kProbe;
     } else if (const double quiet = rest(commid, now, command.buffer == kPoll);
                quiet > 0 && !rested) {
@@ -267,7 +269,7 @@ void Exchange::learn(int commid, const Settled& settled, double now, bool silent
   // The first copy may have been lost, or this is its answer. The next request tells. But a reading
   // without a probe would settle the one before it each time, for ever.
   const bool tells = !asked_.reads || asked_.probe != nullptr;
-  const bool maybe = tells && settled.took > time && from.inVain < kInVain;
+  const bool maybe = tells && settled.took > time && from.mayAnswerProbes();
   // What comes behind a gateway's word of silence is late, however soon that was.
   const bool late = settled.atLeast >= std::min(time, now - from.calledSilent);
   from.slow = late ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
@@ -276,12 +278,15 @@ void Exchange::learn(int commid, const Settled& settled, double now, bool silent
     return;
   }
   // A slow one's answers to probes may still come. One that was away gets a single probe more, and
-  // one that has left probes out and answered what came behind them, none until it has rested. What
-  // was asked long ago is no sign: one that was away may owe very many answers.
+  // one that goes on leaving them out and answers what comes behind, none until it turns out slow.
+  // What was asked long ago is no sign: one that was away may owe very many answers.
+  if (onLine_ == kProbe) from.leftOut = 0;
   const bool recent = settled.took <= kLongAgo * time;
   if (recent && (settled.probe || from.slow > 1))
-    from.inVain = 0;
-  else if (onLine_ == kRequest && !settled.ignored)
+    from.inVain = from.leftOut = 0;
+  else if (onLine_ == kRequest && settled.ignored)
+    ++from.leftOut;
+  else if (onLine_ == kRequest)
     from.inVain = std::min(from.inVain, kInVain - 1);
   from.unheard = 0;
 }

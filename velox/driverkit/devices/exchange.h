@@ -71,6 +71,9 @@ class Exchange {
 
  private:
   static constexpr int kNoNumber = -1;
+  // Probes in a row, or times that the device has passed a request over; then that leaves itself.
+  // For some know one length only, and what is refused is refused in any length.
+  static constexpr int kInVain = 3;
   // on the line   what comes                    what follows
   // any reading   a gateway's word of silence   it is over, and its answer still owed; but one that
   //                                             has answered behind such a word keeps its time
@@ -105,6 +108,8 @@ class Exchange {
   };
   // A device, or all of a line whose replies name none.
   struct Source {
+    bool mayAnswerProbes() const { return inVain < kInVain && leftOut < kInVain; }
+
     std::vector<Open> open;                          // oldest first
     std::map<std::uint64_t, Unanswered> unanswered;  // by their frames
     std::vector<BYTE> lastAnswered;                  // of the readings; a refusal is no answer
@@ -112,6 +117,7 @@ class Exchange {
     double calledSilent = 0;  // by a gateway, the last time
     int unheard = 0;          // turns since it was heard
     int inVain = 0;           // probes in a row
+    int leftOut = 0;          // probes, though it has answered what came behind them
     int slow = 0;             // quick answers that it owes before it counts as quick again
     bool repeats = false;     // the numbers of its requests, or some of them
     int misleads = 0;         // times in a row that its last answer was a number behind

@@ -33,6 +33,7 @@ struct Plant : Master {
   std::map<int, int> asked;     // by device
   std::map<int, BYTE> refuses;  // exception, by register
   std::map<int, bool> dead;
+  int length = 0;  // of the readings in their manual: they are silent to any other
   Frame last;
 
  private:
@@ -41,6 +42,7 @@ struct Plant : Master {
     ++asked[request[0]];
     if (dead[request[0]]) return;
     const int address = request[2] << 8 | request[3], count = request[4] << 8 | request[5];
+    if (length > 0 && count != length) return;
     std::string reply = ToHex(request.data(), 2);
     if (const auto refusal = refuses.find(address); refusal != refuses.end()) {
       if (refusal->second == kNoAnswer) return;
@@ -186,6 +188,32 @@ TEST(ModbusTrouble, DeadRelaysLeaveTheHealthyOneItsTurnsFromTheStartOn) {
   plant.asked.clear();
   plant.live(60);
   EXPECT_GT(plant.asked[10], 10);
+}
+
+// One answer of each gets lost, and one is switched on behind the gateway.
+TEST(ModbusTrouble, SensorsThatKnowOneLengthOnlyAreAskedForIt) {
+  constexpr int kSensors = 16;
+  std::vector<MeterLine> sensors;
+  for (int address = 1; address <= kSensors; ++address) sensors.push_back({.address = address});
+  Plant plant("1,YCCMD,3,0,2", sensors, {.sequence = "a"}, {.analogs = 2 * kSensors});
+  plant.length = 2;
+  plant.dead[kSensors] = true;
+  plant.live(3);
+  plant.dead.clear();
+  plant.live(60);
+  EXPECT_EQ(plant.ai(2 * kSensors - 1).AiState, 1);
+  for (int address = 1; address <= kSensors; ++address) {
+    plant.dead[address] = true;
+    for (const int before = plant.asked[address]; plant.asked[address] == before;) plant.live(0.1);
+    plant.dead.clear();
+    plant.live(5);
+  }
+  plant.live(60);
+  plant.asked.clear();
+  plant.live(20);
+  int asked = 0;
+  for (const auto& [address, times] : plant.asked) asked += times;
+  EXPECT_GT(asked, 100);
 }
 
 // Each confirms its access code while the other one is asked, and isn't read before.
