@@ -20,6 +20,7 @@ constexpr int kSeldom = 4;      // waits from one such try to the next
 constexpr int kLongestProbe = 31;
 constexpr double kDelivery = 1100;  // seconds that TCP goes on trying
 constexpr int kLongAgo = kQuietTimes + kSlowTimes;
+constexpr int kMissed = 30;       // answer times, and a device that was never heard answers no more
 constexpr std::size_t kTold = 6;  // bytes
 
 double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
@@ -155,7 +156,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   // One that was never heard may know one length only, and what it was asked long ago it has
   // missed.
   const bool begins = asked.reads && from.heard == 0 && !from.open.empty() &&
-                      Passed(now, from.open.back().left, kLongAgo * AnswerTime(commid));
+                      Passed(now, from.open.back().left, kMissed * AnswerTime(commid));
   if (!copy && !asked.control && !command.once) {
     if (!begins && asksProbe(command)) {
       onLine_ = kProbe;
