@@ -26,8 +26,8 @@ struct Point : kit::Source {
 
   bool digital() const { return kind == PNT_DI; }
   // As documents show it: a digital point's status, another one's value.
-  double number() const { return digital() ? status : static_cast<double>(value); }
-  double scaledNumber() const { return digital() ? status : static_cast<double>(scaled()); }
+  double number() const { return byKind<double>(value, status, reading()); }
+  double scaledNumber() const { return byKind<double>(scaled(), status, scaledReading()); }
   double state() const { return valid ? 1 : 0; }
   // The one of three that belongs to its kind.
   template <class T>

@@ -118,8 +118,9 @@ std::string build_pubsubuaopc_json_data(const Port& port, int deviceid) {
       const kit::Source source = kit::SourceOf(port.commid, kind, entry);
       const std::string unnamed =
           Format("%ci_%d%c%d", letter, source.port + 1, letter, source.point + 1);
+      const double value = kind == PNT_PI ? source.reading() : source.value;
       document.add(source.name.empty() ? unnamed : source.name,
-                   kind == PNT_DI ? Json(source.status) : Json(source.value));
+                   kind == PNT_DI ? Json(source.status) : Json(value));
     }
   }
   return document.compact();

@@ -1,10 +1,11 @@
 // What each flavour publishes of the bench's points, to the byte.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <bit>
 #include <random>
 
 #include "cloudbench.h"
+#include "driverkit/points/image.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 
 namespace {
@@ -116,6 +117,19 @@ TEST_P(Documents, AreWhatTheCloudReads) {
   EXPECT_EQ(bench.published(), GetParam().published);
   bench.run(990ms);
   EXPECT_EQ(bench.published(), "");
+}
+
+TEST(Counters, AreToldToTheirLastDigit) {
+  const char* flavours[] = {
+      "rvlp",          "qrlm_v2", "nq_halden",        "dovcommon", "vandor",      "snap7_jvd",
+      "snap7_birchby", "orvel",   "orvel_compatible", "aqara",     "zvq,1,,,,0.9"};
+  for (const std::string flavour : flavours) {
+    CloudBench bench{{.devices = {flavour + (flavour.find(',') == flavour.npos ? ",1,a" : "")}}};
+    kit::WriteValue(CloudBench::kField, PNT_PI, 0, 123456789);
+    kit::WriteCounter(CloudBench::kField, 0, 123456789);
+    bench.run(1020ms);
+    EXPECT_THAT(bench.published(), testing::HasSubstr("123456789")) << flavour;
+  }
 }
 
 TEST(Figures, ReadAsTheLibrarysOwn) {
