@@ -153,11 +153,13 @@ void AddUnits(int commid, MODBUSPORTPARAM& port, int device) {
 }
 
 // The statistics of a power-quality meter stand behind its values; their fourth range, the
-// 95th percentiles, is the last.
+// 95th percentiles, is the last. A template that was made from such a meter's may still name them.
 int AnalogsOf(const MODBUSTEMPLATE& map) {
+  constexpr int kApq9100 = 140;
   const auto& ranges = map.panels.statistics;
-  return ranges.size() < 4 ? map.analogPoints
-                           : std::max(map.analogPoints, ranges[3].first + ranges[3].count);
+  return map.family != kApq9100 || ranges.size() < 4
+             ? map.analogPoints
+             : std::max(map.analogPoints, ranges[3].first + ranges[3].count);
 }
 
 // The points that a template names are the device's share, whatever its requests bring. The

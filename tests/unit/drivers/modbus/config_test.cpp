@@ -336,15 +336,18 @@ TEST(ModbusConfig, NamedPointsAreTheShareOfADeviceWithANeighbour) {
   EXPECT_EQ(line.digital(19), 1);
 }
 
+// Other models have none, though their template may have been made from a power-quality meter's.
 TEST(ModbusConfig, StatisticsStandBehindTheValuesOfTheirMeter) {
-  Master line(
-      "1,YCCMD,3,0,10\r\n"
-      "4,YCSTATICSDATA,MAX,11,5\r\n"
-      ",,AVERGE,16,5\r\n"
-      ",,MIN,21,5\r\n"
-      ",,CP95,26,5\r\n",
-      {{.address = 1, .model = "apq9100"}, {.address = 2, .model = "apq9100"}});
-  EXPECT_EQ(line.port().devices[1].ai.at(0), 30);
+  for (const auto& [model, second] : {std::pair{"apq9100", 30}, {"standard", 10}}) {
+    Master line(
+        "1,YCCMD,3,0,10\r\n"
+        "4,YCSTATICSDATA,MAX,11,5\r\n"
+        ",,AVERGE,16,5\r\n"
+        ",,MIN,21,5\r\n"
+        ",,CP95,26,5\r\n",
+        {{.address = 1, .model = model}, {.address = 2, .model = model}});
+    EXPECT_EQ(line.port().devices[1].ai.at(0), second) << model;
+  }
 }
 
 std::shared_ptr<const MODBUSTEMPLATE> Read(const std::string& lines, int family = 33) {
