@@ -10,6 +10,7 @@
 #include "driverkit/setup/devicecount.h"
 #include "driverkit/setup/inventory.h"
 #include "driverkit/setup/pairmemory.h"
+#include "driverkit/setup/units.h"
 #include "drivers/modbus/addresses.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
@@ -169,10 +170,9 @@ int StatesOf(int commid, const MODBUSPORTPARAM& port, std::size_t index) {
   const int named = static_cast<int>(map.points.size());
   if (named != 0 && index + 1 < port.devices.size()) return named;
   const int total = map.groups[GROUP_DI].points;
-  const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
-  if (line.rtumeasurePtr == nullptr || static_cast<int>(index) >= line.rtu_num)
-    return std::max(named, total);
-  return std::max(named, std::clamp<int>(+line.rtumeasurePtr[index].rtu_dinum, 0, total));
+  const auto units = kit::UnitsOf(commid);
+  if (index >= units.size()) return std::max(named, total);
+  return std::max(named, std::clamp<int>(+units[index].rtu_dinum, 0, total));
 }
 
 // The devices' points follow one another in the tables of the port.

@@ -350,6 +350,41 @@ TEST(ModbusConfig, StatisticsStandBehindTheValuesOfTheirMeter) {
   }
 }
 
+// Of each relay's 16 digitals the site uses four, as the units of rtubegin say.
+TEST(ModbusConfig, BothLinesOfAPairHaveTheMainPortsUnits) {
+  const std::string units = "\r\nrtubegin,2,0,4,0,0,0,0,0,4,0,0,0,0,one,,,,two,,,,";
+  const BenchPort line{.protocol = "MODBUS",
+                       .settings = MasterLine{.sequence = "d"}.with({{}, {.address = 2}}),
+                       .analogs = 0,
+                       .digitals = 8,
+                       .counters = 0,
+                       .controls = 0,
+                       .points = "1,0,8,end"};
+  for (const int main : {0, 1})
+    for (const bool both : {false, true}) {
+      std::vector<BenchPort> lines{line, line};
+      for (BenchPort& each : lines) each.pair = main == 0 ? "1,2" : "2,1";
+      for (const int port : {0, 1})
+        if (port == main || both) lines[port].points += units;
+      PortBench bench(lines, {{"inf/meter.inf", "1,YAOXINCMD,3,0,1"}});
+      for (const int used : {0, 1}) {
+        SioParam[0].CurrentPort = SioParam[1].CurrentPort = static_cast<BYTE>(used);
+        for (const char* reply : {"01 03 02 00 01", "02 03 02 00 02"}) {
+          std::string request;
+          for (int i = 0; i < 100 && request.empty(); ++i) {
+            bench.run(10ms);
+            request = bench.sent(used);
+          }
+          bench.receive(Rtu(reply), used);
+        }
+        std::string shown;
+        for (int i = 0; i < 8; ++i) shown += bench.digital(i, main) != 0 ? '1' : '0';
+        EXPECT_EQ(shown, "10000100") << "main " << main << ", in use " << used << both;
+        for (int i = 0; i < 8; ++i) bench.setDigital(i, 0, main);
+      }
+    }
+}
+
 std::shared_ptr<const MODBUSTEMPLATE> Read(const std::string& lines, int family = 33) {
   PortBench bench{"MODBUS", "0,0,a,end", {{"inf/meter.inf", lines}}};
   return ModbusGetDevParamFromTemplateFile(0, "meter", family, 16);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "driverkit/setup/units.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
 #include "records/unitname.h"
@@ -44,11 +45,10 @@ bool MakeA101YkYtCommand(Port& port, const Control& control) {
 
 // An operation names a device by the name of the port's remote unit at the device's place.
 Device* NamedDevice(Port& port) {
-  const SIO_PARAM_VELOX_DEF& velox = *port.m_psVelox;
-  const std::string_view name = TextOf(velox.ProvWriteOperationMsg.m_strLDevicename);
+  const std::string_view name = TextOf(port.m_psVelox->ProvWriteOperationMsg.m_strLDevicename);
+  const auto units = kit::UnitsOf(port.commid);
   for (Device& device : port.m_psDevice)
-    if (!name.empty() && device.index < velox.rtu_num && velox.rtumeasurePtr != nullptr &&
-        UnitName(velox.rtumeasurePtr[device.index]) == name)
+    if (!name.empty() && device.index < std::ssize(units) && UnitName(units[device.index]) == name)
       return &device;
   return nullptr;
 }

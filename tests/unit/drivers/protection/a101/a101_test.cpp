@@ -25,6 +25,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -92,14 +93,19 @@ struct Line : PortBench {
     reply("00", "");
   }
   std::string operate(int command, int value, int point = 0) {
-    SioParam[0].m_psVelox->ProvWriteOperationMsg = {.m_iProvPortIdx = 1,
-                                                    .m_iWriteOperateCommand = command,
-                                                    .OperationValue = value,
-                                                    .m_iTimeOut = 60,
-                                                    .m_iCmdFrom = CMD_FROM_PROV_PORT};
+    Operate(command, value, point);
+    return next();
+  }
+  static void Operate(int command, int value, int point = 0, const char* device = "") {
+    PROV_WRITEOPERATION_DEF& asked = SioParam[0].m_psVelox->ProvWriteOperationMsg;
+    asked = {.m_iProvPortIdx = 1,
+             .m_iWriteOperateCommand = command,
+             .OperationValue = value,
+             .m_iTimeOut = 60,
+             .m_iCmdFrom = CMD_FROM_PROV_PORT};
+    SetText(asked.m_strLDevicename, device);
     WRITEOPERATION_PARAM operation{command, point, value, kTowardsDevice};
     SendWriteOperationCommand(0, &operation);
-    return next();
   }
   static FIX_DEF setting(int point) {
     FIX_DEF record{};
@@ -557,6 +563,46 @@ struct Settings : Line {
     reply("29", rest + (check.empty() ? Crc(first + rest) : check) + "00", "00 01 00 01");
   }
 };
+
+// Only the main port names its units. A station writes the second feeder's settings, and switches
+// its section, over either line.
+TEST(A101, AFeederHasItsNameOnBothLinesOfAPair) {
+  const std::string units = "\r\nrtubegin,2,0,0,0,0,1,1,0,0,0,0,1,1,one,,,,two,,,,";
+  for (const int used : {0, 2}) {
+    SCOPED_TRACE(used);
+    BenchPort line = Line::With({.pair = "1,3",
+                                 .analogs = 0,
+                                 .digitals = 0,
+                                 .counters = 0,
+                                 .fixes = 2,
+                                 .points = ",0,1,,,,,,2,end"},
+                                "2," + std::string(kNew) + "2" + (kNew + 1));
+    std::vector<BenchPort> ports{line, {.protocol = "DEMO2", .driver = &kServer}, line};
+    ports[0].points += units;
+    PortBench lines(ports, {{"inf/ftu.inf", ",FIX,1,1\n"}});
+    SioParam[0].CurrentPort = SioParam[2].CurrentPort = static_cast<BYTE>(used);
+    const auto answerAll = [&] {  // with nothing of use
+      std::vector<std::string> asked;
+      for (int i = 0; i < 10; ++i) {
+        lines.run(60ms);
+        if (std::string frame = lines.sent(used); !frame.empty()) {
+          lines.receive(Frame("80 " + frame.substr(0, 2) + " 00", "00 00 00 00", ""), used);
+          asked.push_back(std::move(frame));
+        }
+      }
+      return asked;
+    };
+    answerAll();
+    Line::edit(1, 7);
+    answers.clear();
+    Line::Operate(1, 1, 0, "two");
+    EXPECT_THAT(answerAll(),
+                Contains(Frame("02 80 07", "00 01 00 00", "0002 0000" + Checked("0007"))));
+    Line::Operate(2, 1, 0, "two");
+    EXPECT_THAT(answerAll(), Contains(Frame("02 80 0B", "00 01 00 00", "0000")));
+    EXPECT_THAT(answers, testing::IsEmpty());
+  }
+}
 
 TEST(A101, SettingsAreWrittenAsTheyAreReadOverSeveralFrames) {
   Settings line;
