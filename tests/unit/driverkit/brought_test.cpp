@@ -108,4 +108,49 @@ TEST_F(Brought, AReportIsLateAfterThreeOfItsPausesAndAnEventNever) {
   EXPECT_FALSE(kit::IsValid(kPort, PNT_DI, 0)) << "the device is silent";
 }
 
+TEST_F(Brought, WhoNeverSaysTheSameAgainMayHaveNothingNew) {
+  const struct {
+    const char* what;
+    std::vector<BYTE> says;  // a report each minute
+    bool stays;
+  } cases[] = {
+      {"a feeder that is opened", {50, 52, 49, 51, 0}, true},
+      {"the last one came twice", {50, 52, 49, 0, 0}, true},
+      {"it goes by the clock", {50, 52, 50, 50, 50, 50}, false},
+      {"and is opened", {50, 50, 50, 50, 0}, false},
+  };
+  for (int kind = 0; const auto& [what, says, stays] : cases) {
+    const auto pass = [](int seconds) {
+      for (int i = 0; i < seconds; ++i) kit::BroughtBy(kPort, 0).look(kPort, 1, kSilence);
+    };
+    for (const BYTE value : says) {
+      pass(60);
+      const auto storing = kit::BroughtBy(kPort, 0).told(kind, std::span(&value, 1));
+      kit::WriteRaw(kPort, PNT_AI, kind, value);
+    }
+    pass(170);
+    EXPECT_TRUE(Valid(kind)) << what;
+    pass(3600);
+    EXPECT_EQ(Valid(kind), stays) << what;
+    ++kind;
+  }
+}
+
+// As it does behind each start, which comes at no pace.
+TEST_F(Brought, WhatASilentDeviceTellsWhenItIsBackIsNoRepeat) {
+  kit::BroughtPoints& book = kit::BroughtBy(kPort, 0);
+  const std::vector<BYTE> says{50};
+  const auto pass = [&](int seconds) {
+    for (int i = 0; i < seconds; ++i) book.look(kPort, 1, kSilence);
+  };
+  for (int start = 0; start < 6; ++start) {
+    book.lose(kPort);
+    pass(60);
+    const auto storing = book.told(0, says);
+    kit::WriteRaw(kPort, PNT_AI, 0, 50);
+  }
+  pass(3600);
+  EXPECT_TRUE(Valid(0));
+}
+
 }  // namespace

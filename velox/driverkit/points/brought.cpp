@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <climits>
+#include <functional>
 #include <iterator>
+#include <string_view>
 #include <utility>
 
 #include "driverkit/points/image.h"
@@ -87,18 +89,18 @@ void NotedPoints::remove(const NotedPoints& others) {
   runs_ = std::move(left);
 }
 
-BroughtPoints::Storing::Storing(BroughtPoints& book, Bringer bringer, int number, double together)
+BroughtPoints::Storing::Storing(BroughtPoints& book, Bringer bringer, int number, Report report)
     : book_(book),
       bringer_(bringer),
       number_(number),
-      together_(together),
+      report_(report),
       outer_(std::exchange(storing, this)) {}
 
 // A refusal brings none.
 BroughtPoints::Storing::~Storing() {
   storing = outer_;
-  if (!changed_.empty()) book_.store(kChange, 0, changed_, together_);
-  if (!points_.empty()) book_.store(bringer_, number_, points_, together_);
+  if (!changed_.empty()) book_.store(kChange, 0, changed_, report_);
+  if (!points_.empty()) book_.store(bringer_, number_, points_, report_);
 }
 
 void Note(PNT_KIND kind, int point) {
@@ -109,7 +111,12 @@ void NoteEvent(int point) {
   if (storing != nullptr) storing->changed_.add(PNT_DI, point);
 }
 
-void BroughtPoints::store(Bringer bringer, int number, NotedPoints& points, double together) {
+BroughtPoints::Storing BroughtPoints::told(int kind, std::span<const BYTE> says) {
+  const std::string_view text(reinterpret_cast<const char*>(says.data()), says.size());
+  return {*this, kReport, kind, {.says = std::hash<std::string_view>{}(text)}};
+}
+
+void BroughtPoints::store(Bringer bringer, int number, NotedPoints& points, const Report& report) {
   points.sort();
   if (bringer == kChange) {
     // A request or a report may bring the same points, and goes on answering for them.
@@ -118,7 +125,7 @@ void BroughtPoints::store(Bringer bringer, int number, NotedPoints& points, doub
   }
   std::vector<Batch>& own = bringers_[{bringer, number}];
   if (const auto same = std::ranges::find(own, points, &Batch::points); same != own.end())
-    return same->heard(together);
+    return same->heard(report);
   // Some of them came in other company until now, or were somebody else's. What their last bringer
   // leaves out from now on has its own time.
   Batch one;
@@ -134,26 +141,27 @@ void BroughtPoints::store(Bringer bringer, int number, NotedPoints& points, doub
     }
     std::erase_if(batches, [](const Batch& batch) { return batch.points.empty(); });
   }
-  one.heard(together);
+  one.heard(report);
   one.points = std::move(points);
   own.push_back(std::move(one));
 }
 
 // A single pause may be longer than usual: the next one is late only behind three of that length.
-// In a burst of old reports none is learnt.
-void BroughtPoints::Batch::heard(double together) {
+// In a burst of old reports none is learnt, and three that say the same again make it a habit.
+void BroughtPoints::Batch::heard(const Report& report) {
   tries = 0;
   valid = true;
-  if (age < together) return;
+  const bool again = std::exchange(says, report.says) == report.says;
+  if (age < report.together) return;
   usual = std::max(age, usual - age / 8);
-  pauses = std::min(pauses + 1, kLatePauses);
+  if (pauses < kLatePauses) pauses = again ? pauses + 1 : 0;
   age = 0;
 }
 
 void BroughtPoints::toldChanges(int kind) {
   const auto found = bringers_.find({kReport, kind});
   if (found == bringers_.end()) return;
-  for (Batch& batch : found->second) batch.heard(kTogether);
+  for (Batch& batch : found->second) batch.heard({});
 }
 
 void BroughtPoints::expire(int commid, Batch& batch) {
@@ -190,6 +198,7 @@ void BroughtPoints::lose(int commid) {
       batch.points.markInvalid(commid);
       batch.valid = false;
       batch.age = 0;  // the pause is the device's
+      if (batch.pauses < kLatePauses) batch.pauses = 0;
     }
   changed_.markInvalid(commid);
 }

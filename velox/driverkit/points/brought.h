@@ -7,6 +7,7 @@
 //       kit::WriteRaw(commid, PNT_AI, ...);                     // and all other writes of image.h
 //     }
 //     const auto storing = kit::BroughtBy(commid, device).told(kind);       // a report, unasked
+//     const auto storing = kit::BroughtBy(commid, device).told(kind, data); // or when it has moved
 //     const auto storing = kit::BroughtBy(commid, device).changes();        // it tells these only
 //
 // Any number will do for a request that brings the same points each time, and for a kind of reports
@@ -16,6 +17,7 @@
 
 #include <compare>
 #include <map>
+#include <span>
 #include <vector>
 
 #include "driverkit/setup/pairmemory.h"
@@ -51,11 +53,16 @@ class BroughtPoints {
   enum Bringer : BYTE { kRequest, kReport, kChange };
   static constexpr double kTogether = 1;
 
+  struct Report {
+    double together = kTogether;
+    std::size_t says = 0;  // a hash of it; 0: it goes by the clock, whatever it says
+  };
+
  public:
   // While a Storing stands, what its thread writes belongs to the bringer.
   class Storing {
    public:
-    Storing(BroughtPoints& book, Bringer bringer, int number, double together = kTogether);
+    Storing(BroughtPoints& book, Bringer bringer, int number, Report report);
     ~Storing();
     Storing(const Storing&) = delete;
     Storing& operator=(const Storing&) = delete;
@@ -67,17 +74,20 @@ class BroughtPoints {
     BroughtPoints& book_;
     const Bringer bringer_;
     const int number_;
-    const double together_;
+    const Report report_;
     NotedPoints points_, changed_;
     Storing* const outer_;
   };
 
   // Two tries that have brought nothing, and silence for that long, make them invalid.
   void asked(int commid, int request, double now, double silence);
-  Storing by(int request) { return {*this, kRequest, request}; }
+  Storing by(int request) { return {*this, kRequest, request, {}}; }
   // What comes within `together` seconds is one report, in parts or repeated.
-  Storing told(int kind, double together = kTogether) { return {*this, kReport, kind, together}; }
-  Storing changes() { return {*this, kChange, 0}; }
+  Storing told(int kind, double together = kTogether) { return {*this, kReport, kind, {together}}; }
+  // Some devices tell this by the clock, and others only when it has moved. Who says the same again
+  // and again goes by the clock; who doesn't may have nothing new, and is never late.
+  Storing told(int kind, std::span<const BYTE> says);
+  Storing changes() { return {*this, kChange, 0, {}}; }
   // A report that has come again, but says only what has changed.
   void toldChanges(int kind);
 
@@ -95,12 +105,13 @@ class BroughtPoints {
     double since = 0;
     double age = 0, usual = 0;  // of a report, in seconds
     int pauses = 0;             // that the usual one was learnt from
+    std::size_t says = 0;       // the last report
     bool valid = true;
 
-    void heard(double together);
+    void heard(const Report& report);
   };
 
-  void store(Bringer bringer, int number, NotedPoints& points, double together);
+  void store(Bringer bringer, int number, NotedPoints& points, const Report& report);
   void expire(int commid, Batch& batch);
 
   std::map<std::pair<Bringer, int>, std::vector<Batch>> bringers_;

@@ -17,11 +17,11 @@ inline kit::BroughtPoints::Storing Brings(int commid, int relay, const iec103::A
   if (asdu.type() != iec103::kGenericData) {
     // Of its states a relay may leave those out of an interrogation that aren't raised.
     const int kind = asdu.type() << 16 | asdu.fun() << 8 | asdu.inf();
-    return asdu.cot() == iec103::kCyclic ? book.told(kind) : book.changes();
+    return asdu.cot() == iec103::kCyclic ? book.told(kind, asdu.from(6)) : book.changes();
   }
   switch (asdu.cot()) {
     case iec103::kCyclic:
-      return book.told(asdu.firstGroup());
+      return book.told(asdu.firstGroup(), asdu.from(8));
     case iec103::kInterrogated:
       return book.by(kAllGroups);
     case iec103::kRead:

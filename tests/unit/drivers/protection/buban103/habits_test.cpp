@@ -8,7 +8,7 @@ namespace {
 constexpr int kCurrent = 148, kBreaker = 16, kLamp = 17;
 
 // It acknowledges and answers as FT1.2 and the standard's application have it. Its current counts
-// the seconds.
+// the seconds, from the tenth on: one that never says the same again may tell only what has moved.
 struct Relay {
   bool chatters = false, flagStuck = false, tellsCurrent = true, off = false;
   bool slow = false;  // to tell how an order has ended
@@ -42,7 +42,7 @@ struct Relay {
         classOne.pop_front();
       }
     } else if (function == 11 && tellsCurrent && !samples_) {
-      const int count = static_cast<int>(now) << 3;
+      const int count = now < 10 ? 0 : static_cast<int>(now) << 3;
       asdu = Format("09 01 02 %02X A0 %02X %02X %02X", address_, kCurrent, count & 255, count >> 8);
     }
     const int acd = flagStuck || chatters || samples_ || !classOne.empty() ? 0x20 : 0;

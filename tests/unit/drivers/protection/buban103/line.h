@@ -48,11 +48,12 @@ class Line {
     std::string type = "relay";
     std::string served = "";  // the master station's template, when it is another
     int copies = 0;
-    bool known = true;  // the master has reset its links since the start
+    bool known = true;       // the master has reset its links since the start
+    int interrogations = 0;  // seconds from one to the next; 0: at the start only
   };
 
   explicit Line(const Site& site)
-      : bench({Port(site.type, 1, site.copies),
+      : bench({Port(site.type, 1, site.copies, site.interrogations),
                {.protocol = "LRWORKSPROTECT", .settings = "2,1,1,2,1,end", .forwarding = true},
                Port("served_" + site.type, 5, 0)},
               {{"inf/" + site.type + ".inf", site.model},
@@ -154,17 +155,17 @@ class Line {
   PortBench bench;
 
  private:
-  static BenchPort Port(const std::string& type, int address, int copies) {
-    return {
-        .protocol = "BUBAN103",
-        .settings = Format("1,5,1,101,0,%d,0,0,1,255,10,2,%d,,%s,1,1,1,1,1,%d,,%s,51,51,5,4,71,end",
-                           copies, address, type.c_str(), address + 1, type.c_str()),
-        .forwarding = address != 1,
-        .analogs = 100,
-        .digitals = 102,
-        .fixes = 140,
-        .retry = 1,
-        .retryTime = 0.2};
+  static BenchPort Port(const std::string& type, int address, int copies, int interrogations = 0) {
+    return {.protocol = "BUBAN103",
+            .settings =
+                Format("1,5,1,101,%d,%d,0,0,1,255,10,2,%d,,%s,1,1,1,1,1,%d,,%s,51,51,5,4,71,end",
+                       interrogations, copies, address, type.c_str(), address + 1, type.c_str()),
+            .forwarding = address != 1,
+            .analogs = 100,
+            .digitals = 102,
+            .fixes = 140,
+            .retry = 1,
+            .retryTime = 0.2};
   }
 
   std::map<int, std::deque<std::string>> toSay_;

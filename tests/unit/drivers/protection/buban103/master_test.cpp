@@ -296,6 +296,22 @@ TEST(Buban103Master, MeasurandsThatStopTurnInvalidAndStatesStay) {
   EXPECT_EQ(line.bench.di(0).DiState, 1);
 }
 
+// Many relays tell a measurand when it moves, and an interrogation what is raised.
+TEST(Buban103Master, WhoTellsOnlyWhatHasMovedKeepsItsValues) {
+  StartedLine line{{.model = "1,YX,10,,,9,1\n1,YC,3,160,144,1\n", .interrogations = 600}};
+  line.say("0A 81 09 01 FE F5 00 01 09 01 01 09 01 01 02");  // an alarm, and it goes
+  line.say("0A 81 01 01 FE F4 00 01 09 01 01 09 01 01 01");
+  for (const int current : {0x50, 0x58, 0x48, 0x60, 0x50, 0x00}) {  // and the feeder is opened
+    line.say(Format("03 01 02 01 A0 90 %02X 00", current));
+    line.run(1s);
+  }
+  for (int minute = 0; minute < 60; ++minute) {
+    line.run(60s);
+    ASSERT_EQ(line.bench.ai(0).AiState, 1) << minute;
+    ASSERT_EQ(line.bench.di(0).DiState, 1) << minute;
+  }
+}
+
 // A reset of the whole unit empties the events that a relay has kept while nobody asked. So one
 // that knows the other reset never gets it, however it falls silent.
 TEST(Buban103Master, ARelayKeepsItsEvents) {

@@ -159,6 +159,19 @@ TEST(Net103Points, AValueIsValidAsLongAsItIsTold) {
   EXPECT_EQ(valid(180, 1), "101");
 }
 
+// By the clock, or only when it has moved.
+TEST(Net103Points, AMeasurandThatIsToldByItselfIsLateOnlyAtItsOwnPace) {
+  for (const bool moves : {true, false}) {
+    Relays port(Net103(3));
+    for (int i = 1; i <= 6; ++i) {
+      port.say(Format("0A 81 02 01 FE F4 00 01  07 01 01 03 01 01 %02X", moves ? 6 - i : 5));
+      port.asked(60s);
+    }
+    port.asked(600s);
+    EXPECT_EQ(port.bench.ai(0).AiState, moves);
+  }
+}
+
 TEST(Net103Points, StatesAreEventsOnlyWhenSpontaneousAndTripsAlways) {
   Relays port(Net103(3));
   MakeItThree();

@@ -144,8 +144,13 @@ void WriteGenericValues(Port& port, DEVDEF& device, const Asdu& asdu,
                 [&](int point, auto&) { WriteNumber(port.commid, PNT_AI, point, value); });
       ForPoints(model.counters, device.firstPi, is,
                 [&](int point, auto&) { WriteNumber(port.commid, PNT_PI, point, value); });
-      ForPoints(model.digitals, device.firstDi, is,
-                [&](int point, auto&) { WriteGenericState(port.commid, point, value, news); });
+      ForPoints(model.digitals, device.firstDi, is, [&](int point, auto&) {
+        if (asdu.cot() != iec103::kInterrogated)
+          return WriteGenericState(port.commid, point, value, news);
+        // As of those of ASDU 1, a relay may tell the raised ones only.
+        const auto storing = kit::BroughtBy(port.commid, device.index).changes();
+        WriteGenericState(port.commid, point, value, news);
+      });
     }
   }
 }
