@@ -9,6 +9,7 @@
 #include "base/text/charset.h"
 #include "base/text/format.h"
 #include "base/text/textparse.h"
+#include "driverkit/points/source.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/sample.h"
 #include "point/eventqueue.h"
 #include "point/known.h"
@@ -77,11 +78,23 @@ ua::DateTime FirstTime(const Sample& sample) {
 
 }  // namespace
 
-bool HasEvents(Port& port, const Device& device) {
+// Many drivers have no events of their own, and show a trip by its state only.
+bool HasNews(Port& port, const Device& device) {
   DealOutEvents(port);
   const Range own = device.points[PNT_DI];
   const auto first = port.events.lower_bound(own.start);
-  return first != port.events.end() && first->first < own.start + own.count;
+  if (first != port.events.end() && first->first < own.start + own.count) return true;
+  const PROV_DI_PNT* digitals = ProvDiTable(*port.m_psVelox) + own.start;
+  return std::any_of(digitals, digitals + own.count,
+                     [](const PROV_DI_PNT& one) { return one.ChangeFlag != 0; });
+}
+
+std::string StatesOf(const Port& port, const Device& device) {
+  const Range own = device.points[PNT_DI];
+  std::string states;
+  for (int entry = own.start; entry < own.start + own.count; ++entry)
+    states += static_cast<char>(kit::SourceOf(*port.m_psVelox, PNT_DI, entry).status);
+  return states;
 }
 
 struct PointFields::Run {

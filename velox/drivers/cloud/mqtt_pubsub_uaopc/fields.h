@@ -11,8 +11,9 @@ namespace uapubsub {
 
 struct Sample;
 
-// Events of its points wait to be told. The caller holds velox_mutex.
-bool HasEvents(Port& port, const Device& device);
+// Events or changes of its digital points wait to be told. The caller holds velox_mutex.
+bool HasNews(Port& port, const Device& device);
+std::string StatesOf(const Port& port, const Device& device);  // of the same
 
 class PointFields {
  public:

@@ -75,7 +75,8 @@ bool MqttChannel::ready() const {
 }
 
 // On a new connection each device describes itself and tells all that it has. One after the other
-// they begin there, and all their cycles with them. Who has a trip to tell goes before the others.
+// they begin there, and all their cycles with them. Who has a trip to tell goes before the others,
+// first of all one of just now: behind a long outage all have something to tell.
 std::optional<unsigned> MqttChannel::session() {
   if (creation_.due(ua::Milliseconds())) mqtt_uaopc_init_connect(port_, device_.index);
   const VeloxLock lock;
@@ -85,8 +86,13 @@ std::optional<unsigned> MqttChannel::session() {
     connected_ = 0;
     session_.reset();
   } else if (session_ != port_.losses) {
-    if (connected_ == 0) connected_ = now;
-    const double ahead = HasEvents(port_, device_) ? port_.turns.apart : 0;
+    const std::string states = StatesOf(port_, device_);
+    if (connected_ == 0) {
+      connected_ = now;
+      states_ = states;
+    }
+    const int places = HasNews(port_, device_) + (states != states_);
+    const double ahead = places * port_.turns.apart;
     if (!port_.turns.lets(now + ahead, now - connected_, cycle)) return std::nullopt;
     port_.turns.begun(now, cycle / static_cast<double>(port_.m_psDevices.size()));
     session_ = port_.losses;

@@ -1,0 +1,99 @@
+// Which of a port's devices begins when on a new connection. The MQTT client is played.
+#include <gtest/gtest.h>
+
+#include "driverkit/points/image.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/transport.h"
+#include "point/tables.h"
+#include "support/portbench.h"
+
+namespace {
+
+struct {
+  bool online;
+  unsigned losses;
+} broker;
+
+}  // namespace
+
+struct MqttClient::State {
+  mqt_opts opts;
+};
+std::unique_ptr<MqttClient> MqttClient::Create(int, const mqt_opts& opts, MqttTuning) {
+  return std::unique_ptr<MqttClient>(new MqttClient(std::make_unique<State>(opts)));
+}
+MqttClient::MqttClient(std::unique_ptr<State> state) : state_(std::move(state)) {}
+MqttClient::~MqttClient() = default;
+int MqttClient::commid() const { return 1; }
+const mqt_opts& MqttClient::options() const { return state_->opts; }
+void MqttClient::rest(bool) {}
+bool MqttClient::connected() { return broker.online; }
+unsigned MqttClient::losses() const { return broker.losses; }
+int MqttClient::publish(const std::string&, std::string_view, MqttReceipt*, MqttSeal) { return 0; }
+int MqttClient::room() const { return 100; }
+void MqttClient::subscribe(const std::string&) {}
+void MqttClient::unsubscribe(const std::string&) {}
+std::optional<MqttMessage> MqttClient::take() { return std::nullopt; }
+const char* MqttClient::ErrorText(int) { return ""; }
+std::string MqttAddress(const pubsub_opts& opts) { return opts.host; }
+
+namespace uapubsub {
+namespace {
+
+constexpr int kDevices = 12;
+
+// Feeders with a digital each, whose driver has no events of its own.
+std::vector<BenchPort> Ports() {
+  std::string units = "end\r\nrtubegin," + std::to_string(kDevices), names, lines;
+  for (int i = 1; i <= kDevices; ++i) {
+    const std::string number = std::to_string(i);
+    units += ",0,1,0,0,0,0";
+    names += ",Feeder" + number + ",,,";
+    lines += ",modbus,1,F,M,N," + number + ",0,60,15";
+  }
+  BenchPort field{.protocol = "MODBUS",
+                  .settings = "0,0,a,1,0,3,30,0,0,0,end",
+                  .analogs = 0,
+                  .digitals = kDevices,
+                  .counters = 0,
+                  .controls = 0,
+                  .setpoints = 0};
+  BenchPort cloud = field;
+  field.points = units + names;
+  cloud.protocol = kProtocol;
+  cloud.settings = std::string(30, ',') + std::to_string(kDevices) + lines + ",end";
+  cloud.forwarding = true;
+  cloud.points = "1,1,0," + std::to_string(kDevices) + "," + units + names;
+  return {field, cloud};
+}
+
+TEST(UaPubSubSession, BehindAnOutageAnAlarmOfJustNowIsToldFirst) {
+  for (const bool allHaveMoved : {false, true}) {
+    broker = {.online = true};
+    PortBench bench(Ports());
+    Port& port = *PortOf(1);
+    std::deque<MqttChannel> channels;
+    for (Device& device : port.m_psDevices) device.worker.stop();
+    for (Device& device : port.m_psDevices) channels.emplace_back(port, device);
+    const auto begun = [&](std::chrono::seconds time) {
+      for (auto i = 0ms; i < time; i += 50ms) {
+        bench.run(50ms);
+        for (MqttChannel& channel : channels) channel.session();
+      }
+      return std::ranges::count_if(channels, [](auto& one) { return one.session().has_value(); });
+    };
+    EXPECT_EQ(begun(15s), kDevices);
+
+    for (int i = 0; i < kDevices; ++i) ProvDiTable(*port.m_psVelox)[i].ChangeFlag = allHaveMoved;
+    broker = {.online = false, .losses = 1};
+    EXPECT_EQ(begun(1s), 0);
+    broker.online = true;
+    EXPECT_LT(begun(2s), 5);
+    EXPECT_FALSE(channels.back().session());
+    kit::WriteState(0, kDevices - 1, 1);
+    EXPECT_LT(begun(1s), 7);
+    EXPECT_TRUE(channels.back().session());
+  }
+}
+
+}  // namespace
+}  // namespace uapubsub
