@@ -39,6 +39,7 @@ void BusyDevices::leaves(const kit::Command& command, bool setPoint) {
 void BusyDevices::answered(int commid, double now, bool busy) {
   if (onLine_.entry.empty()) return;
   Write write = std::exchange(onLine_, {});
+  if (write.entry == again_) again_.clear();
   if (!busy) {
     registers_.erase(write.written);
     return;
@@ -57,15 +58,19 @@ void BusyDevices::repeat(int commid, double now) {
   std::erase_if(refused_, [&](const Write& write) {
     return !kit::IsInCharge(commid) || write.connection != EndedConnections(commid);
   });
-  for (Write& write : refused_) {
-    if (!kit::Passed(now, write.since, kRest)) continue;
-    write.since = now;
-    // It waits there already, or a newer one does.
-    if (HoldsCmd(commid, kit::kCommand, [&](kit::Bytes waiting) {
-          return waiting.size() > kTag && RegisterOf(waiting.subspan(kTag)) == write.written;
-        }))
-      continue;
-    PutPollCmdToBuf(commid, kit::kCommand, 0, write.entry.data(),
-                    static_cast<int>(write.entry.size()), commid);
-  }
+  const auto holds = [&](const std::function<bool(kit::Bytes waiting)>& isSuch) {
+    return HoldsCmd(commid, kit::kCommand, isSuch);
+  };
+  // One at a time: whatever is ordered meanwhile would wait behind all of them.
+  if (holds([&](kit::Bytes waiting) { return std::ranges::equal(waiting, again_); })) return;
+  const auto next = std::ranges::find_if(refused_, [&](const Write& write) {
+    // It may wait there already, or a newer one.
+    return kit::Passed(now, write.since, kRest) && !holds([&](kit::Bytes waiting) {
+             return waiting.size() > kTag && RegisterOf(waiting.subspan(kTag)) == write.written;
+           });
+  });
+  if (next == refused_.end()) return;
+  next->since = now;
+  again_ = next->entry;
+  PutPollCmdToBuf(commid, kit::kCommand, 0, again_.data(), static_cast<int>(again_.size()), commid);
 }

@@ -31,6 +31,7 @@ class BusyDevices {
 
   Write onLine_;
   std::vector<Write> refused_;
+  std::vector<BYTE> again_;  // of these, the entry that is under way
   // Those that have taken none since. A device may take some and be busy for others for good.
   std::map<int, Busy> registers_;
 };

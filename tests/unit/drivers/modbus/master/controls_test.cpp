@@ -884,10 +884,11 @@ TEST(ModbusSetPoints, WithoutAnEndLeaveAReadingItsTurnBehindALostAnswer) {
   EXPECT_GT(readings, 1000);
 }
 
-// A device with two registers, which says "busy" while it is. What it is sent is noted: "C8=7 " for
-// 7 in register 200.
+// A device with registers that says "busy" while it is. What it is sent is noted: "C8=7 " for 7 in
+// register 200.
 struct BusyDevice : Master {
-  BusyDevice() : Master("2,YSCMD,6,200,0\r\n,,6,201,0", {{}}, {.sequence = ""}, {.retry = 0}) {}
+  explicit BusyDevice(const std::string& meter = "2,YSCMD,6,200,0\r\n,,6,201,0")
+      : Master(meter, {{}}, {.sequence = ""}, {.setpoints = 10, .retry = 0}) {}
 
   std::string live(std::chrono::milliseconds time) {
     std::string values;
@@ -943,6 +944,16 @@ TEST(ModbusSetPoints, ThatLeaveAgainDontOvertakeANewerOne) {
   SetPoint(1, 9);
   line.busy = false;
   EXPECT_EQ(line.live(60s), "C8=9 C9=8 ");
+}
+
+TEST(ModbusSetPoints, ThatLeaveAgainKeepNoOrderWaiting) {
+  BusyDevice line("10,AOCTL,6,201,1,0,10\r\n1,YKCMD,5,1,0,16,0,0,1,16,65280,0");
+  line.latency = 250ms;
+  line.takes = "10";
+  for (int i = 1; i <= 10; ++i) SetPoint(i, 7);
+  line.live(5s);
+  Control(1, EXECUTE, CLOSE);
+  EXPECT_THAT(line.live(600ms), testing::HasSubstr("10=0"));
 }
 
 // A drive may refuse some so for as long as it runs. Their repeats would take the line's time.
