@@ -61,7 +61,7 @@ void UseAnswer(int commid, building::Port& common, Bytes reply) {
   const int device = port.pending.device;
   if (kit::IsFromGateway(reply)) {
     building::Unheard(commid, port);
-  } else if (kit::IsBusy(reply)) {
+  } else if (port.bTcpHead && kit::IsBusy(reply)) {  // the device, or a gateway
     kit::DeviceWatch& watch = port.asked().watch;
     port.cycle.roll.busy(TimeEx2(), device, watch, port.exchange.owes(device, watch.heard));
     kit::Answered(commid);
@@ -72,7 +72,7 @@ void UseAnswer(int commid, building::Port& common, Bytes reply) {
 }
 
 void HearAnswer(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
-  if (!kit::IsFromGateway(reply) && !kit::IsBusy(reply))
+  if (!kit::IsFromGateway(reply))
     port.cycle.answered(TimeEx2(), port.pending.device, port.asked().watch);
   building::UseReply(commid, port, reply);
 }

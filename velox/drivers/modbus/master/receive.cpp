@@ -67,8 +67,9 @@ bool IsOfGateway(const MODBUSPORTPARAM& port, Bytes reply) {
   return reply[1] != port.pending.function && kit::IsFromGateway(reply);
 }
 
-bool IsBusy(const MODBUSPORTPARAM& port, Bytes reply) {
-  return reply[1] != port.pending.function && kit::IsBusy(reply);
+// On a serial line the device says so itself, and lives.
+bool MayBeBusyGateway(const MODBUSPORTPARAM& port, Bytes reply) {
+  return port.bTcpHead && reply[1] != port.pending.function && kit::IsBusy(reply);
 }
 
 // A gateway that answers for a dead unit is no sign of its life; the unit's late answer is one.
@@ -76,7 +77,7 @@ void NoteLife(MODBUSPORTPARAM& port, int device, Bytes reply) {
   kit::DeviceWatch& watch = port.devices[device].watch;
   if (IsOfGateway(port, reply))
     port.cycle.roll.missed(device);
-  else if (IsBusy(port, reply))
+  else if (MayBeBusyGateway(port, reply))
     port.cycle.roll.busy(TimeEx2(), device, watch, port.exchange.owes(device, watch.heard));
   else
     port.cycle.answered(TimeEx2(), device, watch);
@@ -91,7 +92,8 @@ void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
 
 // `number`: that in its TCP header, or -1.
 void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply, int number = -1) {
-  if (!IsOfGateway(port, reply) && !IsBusy(port, reply)) NoteLife(port, port.pending.device, reply);
+  if (!IsOfGateway(port, reply) && !MayBeBusyGateway(port, reply))
+    NoteLife(port, port.pending.device, reply);
   port.exchange.hears(
       commid, kit::ModbusShownBy(reply), TimeEx2(), [&] { UseReply(commid, port, reply); }, number);
 }

@@ -146,9 +146,11 @@ TEST(QzModbusReplies, WhichOnesCount) {
                {{}, Crc("01 04 02 00 07"), true, 0},
                {{}, Crc("01 03 04 00 07 00 07"), true, 0},
                {{}, Crc("01 83 02"), true, 0},
+               {{.devices = "2,1,2"}, Crc("01 83 06"), true, 0},
                {{.tcp = true}, "12 34 00 00 00 05 " + good, true, 7},
                {{.tcp = true}, "00 00 00 00 00 03 02 83 02 00 00 00 00 00 05 " + good, true, 7},
                {{.tcp = true}, "00 00 00 00 00 03 01 83 02", true, 0},
+               {{.tcp = true}, "00 00 00 00 00 03 01 83 06", true, 0},
                {{.tcp = true}, "00 00 00 00 00 03 01 03 00", false, 0},
                {{.tcp = true}, "00 00 00 01 00 05 " + good, false, 0}};
   for (const auto& [line, reply, online, value] : cases) {

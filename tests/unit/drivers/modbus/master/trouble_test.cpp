@@ -114,6 +114,34 @@ TEST(ModbusTrouble, AGatewaysExceptionIsNoSignOfLife) {
   }
 }
 
+// An inverter at night, or one that has just started. Behind a gateway it may be dead, and the
+// gateway's queue full.
+TEST(ModbusTrouble, WhoSpeaksForItselfLivesAlsoWhenItIsBusy) {
+  const struct {
+    int devices;
+    bool tcp;
+    bool lives;
+    int patience = 0;  // ticks that the gateway waits for a dead one, and is busy meanwhile
+  } cases[] = {{2, false, true}, {1, true, true}, {2, true, false}, {1, true, false, 300}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    std::vector<MeterLine> meters{{.address = 1}, {.address = 2}};
+    meters.resize(test.devices);
+    Master line("1,YCCMD,3,0,1", meters, {.sequence = "a", .tcp = test.tcp}, {.retry = 2});
+    for (int i = 0, free = 0; i < 4000; ++i) {
+      line.run(10ms);
+      const std::string request = line.sent();
+      if (request.empty()) continue;
+      const std::string busy = request.substr(test.tcp ? 18 : 0, 2) + " 83 06";
+      if (i >= free && test.patience > 0)
+        free = i + test.patience;
+      else
+        line.receive(test.tcp ? Tcp(busy) : Rtu(busy));
+    }
+    EXPECT_EQ(line.digital(kStatusPoint), test.lives);
+  }
+}
+
 TEST(ModbusTrouble, ARequestThatIsRefusedFromNowOnLosesItsPointsAlone) {
   for (const BYTE exception : {BYTE{2}, kNoAnswer}) {
     SCOPED_TRACE(int{exception});
