@@ -39,14 +39,27 @@ struct Feeders {
   bool poll(int i) {
     Device& device = port.m_psDevice[i];
     ++port.turnsSinceWave;
-    if (device.watch.online()) return askDue(device);
+    if (device.watch.online()) {
+      if (device.introduction.isDue(TimeEx2())) goOn(device);
+      return askDue(device);
+    }
     contact(device);
     return true;
+  }
+
+  void goOn(Device& device) {
+    const Request code = device.introduction.last();
+    if (code != kReadSection && code != kReadSettings)
+      return void(MakeA101GeneralCommand(port, device, device.units[0].address, code));
+    device.bUsingReadFixSectionNo = kNoSection;  // from the first section on
+    MakeA101FixOperationCommand(port, device, device.units.back().address, kReadSection,
+                                kNoSection);
   }
 
   void contact(Device& device) {
     const BYTE unit = device.units[0].address;
     device.awaited = false;
+    device.introduction = {};
     device.bUsingReadFixSectionNo = kNoSection;
     if (udp()) {
       MakeA101GeneralCommand(port, device, unit, kReadWave);
@@ -126,9 +139,14 @@ bool Changes(int code) {
          code == kWriteCoefficients || code == kWriteConfig;
 }
 
+// Some devices never answer these, and answer all else.
+bool Introduces(int code) {
+  return code == kReadCoefficients || code == kReadConfig || code == kReadSection ||
+         code == kReadSettings;
+}
+
 bool ReadsForOperation(const protection::Errand& asked, const Device& device) {
-  return asked.kind == kReadSettings || asked.kind == kReadSection ||
-         asked.kind == kReadCoefficients || asked.kind == kReadConfig ||
+  return Introduces(asked.kind) ||
          (asked.kind == kInspect && !device.m_pFixDataValue.empty());  // their next frame
 }
 
@@ -146,6 +164,9 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     if ((Changes(errand.kind) || errand.kind == kReadSettings) && !command.repeat)
       command.waits = kit::kControlWaits;
     if (Changes(errand.kind)) command.repeats = 1;
+    if (Introduces(errand.kind) && PendingOf(port, device).command == 0 &&
+        device.introduction.asks(static_cast<Request>(errand.kind)))
+      command.once = command.reads = command.brief = true;
     if (errand.unit != 0) device.askedUnit = errand.unit;
     if (errand.kind == kReadSettings)
       device.bUsingReadFixSectionNo = static_cast<BYTE>(errand.item);
@@ -159,7 +180,7 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     if (!last || port.asked.device < 0) return;
     Device& device = port.m_psDevice[port.asked.device];
     device.clockMissed = port.asked.kind == kReadClock && !device.watch.online();
-    port.cycle.roll.missed(device.index);
+    if (!Introduces(port.asked.kind)) port.cycle.roll.missed(device.index);
     if (port.asked.kind == kInspect && !AnswersInspections(device)) device.inspected = 0;
     if (Changes(port.asked.kind) || ReadsForOperation(port.asked, device))
       GiveUpOperation(port, device);
@@ -175,6 +196,16 @@ void ShowTimeZone() {
 }
 
 }  // namespace
+
+bool Introduction::isDue(double now) {
+  constexpr double kLongestRest = 600;  // seconds
+  if (!last_) return false;
+  if (!stoppedAt_) stoppedAt_ = now;
+  if (!kit::Passed(now, *stoppedAt_, rest_)) return false;
+  stoppedAt_ = now;
+  rest_ = std::min(2 * rest_, kLongestRest);
+  return again_ = true;
+}
 
 void InitA101CommandBuffer(Port& port) {
   port.cycle.turns.hold(0);

@@ -9,6 +9,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "driverkit/devices/schedule.h"
@@ -123,6 +124,27 @@ struct Walk {
   std::map<int, std::string> told = {};  // the last entry of each item
 };
 
+// What a device tells once, when it is back: its coefficients, its configuration and its settings.
+// Each answer leads to the next request, so one that a busy device passes over would be the last.
+// It leaves again, ever more seldom, for some never answer it.
+class Introduction {
+ public:
+  bool asks(Request code) {  // true: again
+    last_ = code;
+    stoppedAt_.reset();
+    return std::exchange(again_, false);
+  }
+  Request last() const { return *last_; }
+  // On each turn of the device, for which nothing is under way then.
+  bool isDue(double now);
+
+ private:
+  std::optional<Request> last_;  // none: it has told all
+  std::optional<double> stoppedAt_;
+  double rest_ = 5;  // seconds
+  bool again_ = false;
+};
+
 struct Unit {
   BYTE address = 0;
   Words pDeviceCoefficientValue;
@@ -166,6 +188,7 @@ struct A101DEVDEF : Layout {
 
   kit::DeviceWatch watch;
   bool clockMissed = false;  // the last contact got no answer to the read of its clock
+  Introduction introduction;
   std::array<CMDDEF, 7> CmdTime;
   int curCmdIdx = 0;
   int InspectCnt = 0;

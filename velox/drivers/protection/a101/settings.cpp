@@ -148,6 +148,7 @@ void ReadSectionOrEnd(Port& port, Device& device, int section) {
     return;
   }
   device.bUsingReadFixSectionNo = kNoSection;
+  device.introduction = {};
   device.wGroundInfoReqGroupIndex = kNoGroup;
   MakeA101GeneralCommand(port, device, 0, kReadGroundInfo);
 }

@@ -159,7 +159,7 @@ TEST(A101, ASilentDeviceGoesOfflineAndIsContactedAgain) {
   line.run(11s);
   EXPECT_EQ(line.digital(30), 0);
   EXPECT_EQ(line.ai(0).AiState, 0);
-  EXPECT_EQ(line.sent(), "");
+  EXPECT_EQ(line.sent(), Frame("01 80 12", "00 01 00 00", "00"));  // again, before it was offline
   line.run(30s);
   EXPECT_THAT(line.sent(), StartsWith("01 80 0F"));
 }
@@ -542,6 +542,73 @@ TEST(A101, AUnitThatAnswersForAnotherEndsTheWalk) {
     EXPECT_THAT(requests,
                 ElementsAre("0F 0", "80 0", "0D 0", "12 3", "12 4", "15 3", "15 4", "0A 4", "09 3",
                             "02 0", "09 4", "02 0", "70 0", "71 3", "71 4", "71 3", "71 4"));
+}
+
+// A feeder with one coefficient and one setting, as it answers each request.
+std::string Tells(const std::vector<BYTE>& request) {
+  const std::map<BYTE, std::pair<const char*, std::string>> answers = {
+      {0x02, {"3D", "0000 4120"}},
+      {0x09, {"29", "0001 0000" + Checked("0007")}},
+      {0x0A, {"2A", "00"}},
+      {0x0D, {"2D", "03 07"}},
+      {0x0F, {"2F", "07E8 00000000 0000"}},
+      {0x12, {"32", Checked("0009")}},
+      {0x15, {"35", Checked(Times(66, "0005"))}},
+      {0x80, {"C0", "01 17"}}};
+  const auto answer = answers.find(request[2]);
+  if (answer == answers.end()) return {};
+  return Frame(Format("80 %02X ", request[0]) + answer->second.first, "00 01 00 00",
+               answer->second.second);
+}
+
+// It has just got its power, and answers nothing but its inspections for a while.
+TEST(A101, WhatABusyFeederPassesOverIsAskedAgain) {
+  for (const BYTE busyAt : {0x12, 0x15, 0x0A, 0x09})
+    for (const bool silent : {true, false}) {
+      SCOPED_TRACE(Format("%02X %d", busyAt, silent));
+      Line line("1,1,FTU,1,1,,1,0,0,0,,,5,0,0,0,0,0,0,0,ftu,", ",YC,1,1\n,FIX,1,1\n",
+                {.analogs = 200, .fixes = 1});
+      std::string asked;
+      bool busy = false;
+      for (int tick = 0, since = 0; tick < 2000; ++tick) {
+        line.run(30ms);
+        const std::vector<BYTE> request = FromHex(line.sent());
+        if (request.empty()) continue;
+        if (request[2] == busyAt && since == 0) since = tick;
+        busy = since != 0 && tick < since + 650;
+        if (!busy && request[2] != 0x02) asked += Format("%02X ", request[2]);
+        if (!busy || request[2] == 0x02)
+          line.receive(Tells(request));
+        else if (!silent)
+          line.receive(Frame("80 01 00", "00 01 00 00", ""));
+      }
+      EXPECT_EQ(line.analog(3), 9);
+      EXPECT_EQ(line.analog(4), 5);
+      EXPECT_EQ(line.setting(0).fixdatavalue.fValue, 7);
+      EXPECT_THAT(asked, testing::EndsWith("09 70 "));
+      EXPECT_EQ(line.operate(6, 0),
+                Frame("01 80 0C", "00 01 00 00", "00 0009 00" + Crc("0009 00")));
+    }
+}
+
+// Feeder 1 has no coefficients. It goes on telling its values, and its neighbour doesn't wait for
+// it.
+TEST(A101, AFeederThatNeverTellsItsCoefficientsIsAskedEverMoreSeldom) {
+  const std::string feeder = ",FTU,1,1,,1,0,0,0,,,5,0,0,0,0,0,0,0,ftu,";
+  Line line("2,1" + feeder + "2" + feeder, ",YC,1,1\n", {.analogs = 700});
+  std::array<int, 6> asked{};  // in each ten minutes
+  for (int tick = 0; tick < 120'000; ++tick) {
+    line.run(30ms);
+    const std::vector<BYTE> request = FromHex(line.sent());
+    if (request.empty()) continue;
+    const bool passesOver = request[0] == 1 && request[2] == 0x12;
+    asked[tick / 20'000] += passesOver;
+    if (!passesOver) line.receive(Tells(request));
+    if (tick > 1000) {
+      ASSERT_EQ(line.ai(0).AiState, 1);
+    }
+  }
+  EXPECT_THAT(asked, ElementsAre(7, 1, 1, 1, 1, 1));
 }
 
 // Three switches and 130 numbers with the factor 0.1.
