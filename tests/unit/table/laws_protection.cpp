@@ -103,13 +103,13 @@ Frame LinkFrame(BYTE control, const Frame& request, const Frame& asdu = {}) {
 constexpr BYTE kInterrogation = 7, kGeneralCommand = 20, kGenericCommand = 21;
 constexpr BYTE kClass1 = 10, kClass2 = 11;
 
-// It tells its two measurands at each class 2 poll. Interrogations, which bring nothing, reads and
-// controls have their answers at class 1 polls, in their turns. A frame that comes again, with its
-// frame-count bit unchanged, gets the same answer.
+// It tells its two measurands at each class 2 poll. What it says to interrogations, reads and
+// controls waits for class 1 polls. A frame that comes again, with its frame-count bit unchanged,
+// gets the same answer.
 Frame AnswerSerialRelay(const Frame& request, int) {
   struct Relay {
     Frame last, reply;
-    std::deque<Frame> orders;
+    std::deque<Frame> tells;
   };
   static std::map<BYTE, Relay> relays;
   const bool fixed = request[0] == 0x10;
@@ -122,26 +122,29 @@ Frame AnswerSerialRelay(const Frame& request, int) {
   if (relay.last == request) return relay.reply;
   relay.last = request;
   const auto says = [&](BYTE control, const Frame& asdu = {}) {
-    return relay.reply = LinkFrame(control | (relay.orders.empty() ? 0 : kHasData), request, asdu);
+    return relay.reply = LinkFrame(control | (relay.tells.empty() ? 0 : kHasData), request, asdu);
   };
   if (!fixed) {
     const Frame asdu(request.begin() + 6, request.end() - 2);
-    if (asdu[0] == kInterrogation || asdu[0] == kGeneralCommand || asdu[0] == kGenericCommand)
-      relay.orders.push_back(asdu);
+    if (asdu[0] == kInterrogation) {
+      relay.tells.push_back({1, 0x81, 9, address, 160, 16, 1, 0, 0, 0, 0, asdu[6]});
+      relay.tells.push_back({8, 0x81, 10, address, 255, 0, asdu[6]});
+    } else if (asdu[0] == kGenericCommand) {
+      relay.tells.push_back(
+          {10, 0x81, 42, address, 254, 241, asdu[6], 1, 7, 1, 1, 3, 1, 1, address});
+    } else if (asdu[0] == kGeneralCommand) {
+      relay.tells.push_back({1, 0x81, 20, address, asdu[4], asdu[5], asdu[6], 0, 0, 0, 0, asdu[7]});
+    }
     return says(kYes);
   }
   if (function == kClass2) {
     const auto value = static_cast<BYTE>(address << 3);
     return says(kSaysData, {9, 2, 2, address, 160, 148, value, 0, value, 0});
   }
-  if (relay.orders.empty()) return says(kSaysNothing);
-  const Frame asdu = relay.orders.front();
-  relay.orders.pop_front();
-  if (asdu[0] == kInterrogation) return says(kSaysData, {8, 0x81, 10, address, 255, 0, asdu[6]});
-  if (asdu[0] == kGenericCommand)
-    return says(kSaysData,
-                {10, 0x81, 42, address, 254, 241, asdu[6], 1, 7, 1, 1, 3, 1, 1, address});
-  return says(kSaysData, {1, 0x81, 20, address, asdu[4], asdu[5], asdu[6], 0, 0, 0, 0, asdu[7]});
+  if (relay.tells.empty()) return says(kSaysNothing);
+  const Frame asdu = relay.tells.front();
+  relay.tells.pop_front();
+  return says(kSaysData, asdu);
 }
 
 // A group. Without an answer to its polls a relay has no link.

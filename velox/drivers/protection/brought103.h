@@ -31,4 +31,10 @@ inline kit::BroughtPoints::Storing Brings(int commid, int relay, const iec103::A
   }
 }
 
+// Of what it was interrogated for. A busy relay may end that without a word.
+inline bool TellsStates(const iec103::Asdu& asdu) {
+  return asdu.cot() == iec103::kInterrogated &&
+         (asdu.type() != iec103::kGenericData || (asdu.ngd() & 0x3F) != 0);
+}
+
 }  // namespace protection

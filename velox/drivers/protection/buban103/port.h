@@ -14,6 +14,7 @@
 #include "driverkit/jobs/worker.h"
 #include "driverkit/line/ft12.h"
 #include "drivers/protection/buban103/values.h"
+#include "drivers/protection/refused.h"
 #include "records/ports.h"
 #include "stacks/iec103/disturbance.h"
 
@@ -86,26 +87,6 @@ struct GROUPDEF {
 
 enum class Family { kOther, kMalata, k7SJ686, k7SJ58 };
 
-// What a relay may refuse while it is busy. That leaves again, ever more seldom: some say no to it
-// for good.
-class Refused {
- public:
-  void hears(bool yes, double now) {
-    rest_ = yes ? 0 : std::max(2 * rest_, kFirstRest);
-    since_ = yes ? std::nullopt : std::optional(now);
-  }
-  bool leavesAgain(double now) {
-    const bool rested = since_ && kit::Passed(now, *since_, rest_);
-    if (rested) since_.reset();
-    return rested;
-  }
-
- private:
-  static constexpr double kFirstRest = 5;  // seconds
-  std::optional<double> since_;
-  double rest_ = 0;
-};
-
 struct DEVDEF : Device {
   BYTE m_iProvAddr = 0;  // as the protection host calls it
   Family ProtocolVersion = Family::kOther;
@@ -115,7 +96,9 @@ struct DEVDEF : Device {
   BYTE m_u8RII = 0;
   BYTE scan = 0;
   bool clockDue = false, interrogationDue = false, listDue = false;
-  Refused clock, interrogation;
+  protection::Refused clock, interrogation;
+  protection::Refused states;         // it has taken its interrogation, and told none
+  std::optional<double> statesSince;  // when it was asked for these, until it tells them or ends
   bool ignoresClock = false;  // so it gets it at the regular times only, and no more when linked
   bool pollOwed = false;      // a request went last, perhaps before a reset
   double interrogatedAt = 0;
@@ -312,8 +295,8 @@ struct BUBAN103PORTPARAM {
   unsigned passes = 0;       // of served changes that have ended
 
   struct PendingRequest {
-    BYTE address, function, control;  // the last: the RII of a control, or 0
-    Refused* refusal = nullptr;       // where its "no" is noted
+    BYTE address, function, control;         // the last: the RII of a control, or 0
+    protection::Refused* refusal = nullptr;  // where its "no" is noted
   };
   std::optional<PendingRequest> asked;
   Copies copies;        // of the frame that left last

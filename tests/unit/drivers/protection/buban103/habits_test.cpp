@@ -14,6 +14,9 @@ struct Relay {
   bool slow = false;  // to tell how an order has ended
   bool ignoresInterrogations = false;
   bool busy = false;  // and refuses all but polls and resets
+  // What it says to an interrogation until then; and seconds that it needs to begin.
+  enum { kEnd, kNothing } says = kEnd;
+  double hasStates = 0, begins = 0;
   int interrogations = 0;
   int orders = 0, resets = 0;
   std::pair<int, int> lastOrder;      // control and operation
@@ -31,7 +34,8 @@ struct Relay {
     fcb_ = reset ? 0 : control & 0x20;
     resets += reset;
     if (busy && !fixed) return last_ = Framed(1, address_);
-    if (!fixed) take(request);
+    if (!fixed) take(request, now);
+    if (begun_ != 0 && now >= begun_) tellStates();
     if (!fixed && request[6] == 20) ordered = now;
     std::string asdu;
     if (function == 10) {
@@ -62,12 +66,17 @@ struct Relay {
   std::deque<std::string> classOne;
 
  private:
-  void take(const std::vector<BYTE>& request) {
+  void take(const std::vector<BYTE>& request, double now) {
     constexpr int kRemoteOperation = 12, kCommand = 20;
     clocks += request[6] == 6;
     interrogations += request[6] == 7;
-    if (request[6] == 7)
-      classOne.push_back(Format("08 81 0A %02X FF 00 %02X", address_, request[12]));
+    if (request[6] == 7) {
+      scan_ = request[12];
+      if (now >= hasStates)
+        begun_ = now + begins;
+      else if (says == kEnd)
+        end();
+    }
     if (request[6] == 24) order(request[12]);
     if (request[6] != 20) return;
     ++orders;
@@ -75,6 +84,15 @@ struct Relay {
     if (slow) return;
     moves(request[11], kCommand, request[13]);
     moves(request[11], kRemoteOperation);
+  }
+
+  void end() { classOne.push_back(Format("08 81 0A %02X FF 00 %02X", address_, scan_)); }
+  void tellStates() {
+    begun_ = 0;
+    for (const int inf : {kBreaker, kLamp})
+      classOne.push_back(Format("01 81 09 %02X A0 %02X %02X 00 00 00 08 %02X", address_, inf,
+                                std::max(dpi_[inf], 1), scan_));
+    end();
   }
 
   // Its record has no end of its own.
@@ -88,7 +106,8 @@ struct Relay {
   }
 
   bool samples_ = false;
-  int address_ = 0, fcb_ = 0;
+  int address_ = 0, fcb_ = 0, scan_ = 0;
+  double begun_ = 0;  // when it goes on with an interrogation
   std::map<int, int> dpi_;
   std::string last_;
 };
@@ -126,6 +145,7 @@ class Feeders {
   double age(int relay) const {
     return bench_.ai(relay).AiState ? now_ - bench_.analog(relay) : 9999;
   }
+  bool hasStates(int relay) const { return bench_.di(2 * relay).DiState != 0; }
   double now() const { return now_; }
   void order(int relay, int control, int operation) {
     BYTE message[10];
@@ -448,6 +468,35 @@ TEST(Buban103Habits, ARelayThatIsBusyBehindItsStartIsInterrogatedSoonAfter) {
   line.run(6);
   EXPECT_EQ(relay.clocks, 1);
   EXPECT_EQ(relay.interrogations, 1);
+}
+
+// As one that has just got its power back.
+TEST(Buban103Habits, ARelayThatHasNoStatesYetIsInterrogatedAgain) {
+  const struct {
+    const char* what;
+    double hasStates, begins, within;
+    int interrogations;
+    bool ends = true;
+  } cases[] = {
+      {"it has them", 0, 0, 2, 1},
+      {"is busy for 3 s", 3, 0, 8, 2},
+      {"for 20 s", 20, 0, 40, 4},
+      {"needs a minute to begin", 0, 60, 65, 1},
+      {"takes its interrogation, and forgets it", 20, 0, 100, 2, false},
+      {"never has any", 1e9, 0, 1e9, 10},
+  };
+  for (const auto& [what, hasStates, begins, within, interrogations, ends] : cases) {
+    Feeders line(2);
+    Relay& relay = line.relays[0];
+    relay.hasStates = hasStates;
+    relay.begins = begins;
+    relay.says = ends ? Relay::kEnd : Relay::kNothing;
+    while (!line.hasStates(0) && line.now() < 1800) line.run(0.5);
+    EXPECT_LE(line.now(), within) << what;
+    line.run(100);
+    EXPECT_LE(relay.interrogations, interrogations) << what;
+    EXPECT_LT(line.age(1), 5);
+  }
 }
 
 }  // namespace

@@ -86,6 +86,8 @@ class Line {
       }
       if (frame[0] == 0x68 && frame[6] == deafTo) continue;
       std::deque<std::string>& queue = toSay_[address];
+      if (frame[0] == 0x68 && frame[6] == 7)  // a state that no template names
+        queue.push_back(Format("0A 81 09 %02X FE F5 00 01 C8 01 01 09 01 01 01", address));
       const bool polled = frame[0] == 0x10 && (frame[1] & 15) >= 10 && !queue.empty();
       if (polled && lost > 0) {
         --lost;

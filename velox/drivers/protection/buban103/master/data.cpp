@@ -216,6 +216,10 @@ void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame) {
   const Asdu asdu{plain};
   if (asdu.size() < 6) return;
   const auto storing = protection::Brings(port.commid, device.index, asdu);
+  if (protection::TellsStates(asdu)) {
+    device.statesSince.reset();
+    device.states.hears(true, TimeEx2());
+  }
   const iec103::Silence silence = station.watch.lastSilence(TimeEx2());
   if (asdu.type() == kTimeTagged || asdu.type() == kRelativeTimeTagged) {
     Buban103TMprocess(port, device, asdu, silence);

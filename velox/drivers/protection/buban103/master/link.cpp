@@ -54,7 +54,7 @@ bool PutBehindLink(Port& port, const Station& station, const kit::Command& comma
                          static_cast<int>(entry.size()), port.commid);
 }
 
-Refused* RefusalOf(const Station& station, const Asdu& asdu) {
+protection::Refused* RefusalOf(const Station& station, const Asdu& asdu) {
   for (DEVDEF* device : station.relays) {
     if (asdu.address() != device->m_u8DevAddr) continue;
     if (asdu.type() == iec103::kClock) return &device->clock;

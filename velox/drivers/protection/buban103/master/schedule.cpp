@@ -13,6 +13,8 @@ constexpr int kSharedBurst = 8;     // while others have long waited for theirs
 constexpr double kLongWait = 10;    // seconds; who isn't asked turns invalid
 constexpr double kUnasked = 60;     // seconds for which values stand that nobody asks for
 constexpr double kReplaced = 3600;  // of silence
+// Some need a minute to begin with their states. Asked again, they would begin anew.
+constexpr double kLongestStart = 90;
 
 bool IsDue(double now, double last, double period) {
   return period > 0 && kit::Passed(now, last, period);
@@ -48,6 +50,13 @@ bool IsRead(const DEVDEF& device, const GROUPDEF& group) {
          (device.model->uSettingAsdu == kSettings && &group == &device.m_saGroupDef.front());
 }
 
+void AskForStates(Port& port, DEVDEF& device, double now) {
+  device.statesSince = now;
+  if (device.ProtocolVersion == Family::kMalata) return Malata103_MakeAllQuery_asdu21(port, device);
+  MakeBuban103LinkCommand(port, device, iec103::Interrogation(device.m_u8DevAddr, ++device.scan),
+                          kit::kCommand);
+}
+
 void Interrogate(Port& port, DEVDEF& device, double now) {
   device.interrogationDue = false;
   device.interrogatedAt = now;
@@ -56,9 +65,12 @@ void Interrogate(Port& port, DEVDEF& device, double now) {
   Reads(port, device, protection::kAllGroups, now);
   for (GROUPDEF& group : device.m_saGroupDef)
     if (group.size() != 0 && !group.m_bInit) group.due = IsRead(device, group);
-  if (device.ProtocolVersion == Family::kMalata) return Malata103_MakeAllQuery_asdu21(port, device);
-  MakeBuban103LinkCommand(port, device, iec103::Interrogation(device.m_u8DevAddr, ++device.scan),
-                          kit::kCommand);
+  AskForStates(port, device, now);
+}
+
+// Its interrogation has ended, or should have.
+void EndStates(DEVDEF& device, double now) {
+  if (std::exchange(device.statesSince, std::nullopt)) device.states.hears(false, now);
 }
 
 // The one that has waited longest. Settings are left alone while somebody else works on them.
@@ -104,6 +116,12 @@ bool Request(Port& port, DEVDEF& device, double now) {
   if (device.interrogationDue || device.interrogation.leavesAgain(now) ||
       IsDue(now, device.interrogatedAt, port.interrogationPeriod)) {
     Interrogate(port, device, now);
+    return true;
+  }
+  if (device.statesSince && kit::Passed(now, *device.statesSince, kLongestStart))
+    EndStates(device, now);
+  if (device.states.leavesAgain(now)) {
+    AskForStates(port, device, now);
     return true;
   }
   return IsStarted(port, device) &&
@@ -154,7 +172,7 @@ void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
   device.clockDue = SioParam[port.commid].m_psVelox->CheckTime >= 2 && GetGiCheckTimeOk() != 0 &&
                     !device.ignoresClock;
   device.interrogationDue = true;
-  device.clock = device.interrogation = {};
+  device.clock = device.interrogation = device.states = {};
   device.readingSince.reset();
   device.hostRead.reset();
   device.chosen.forget();
@@ -167,6 +185,7 @@ void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
 
 void EndFirstInterrogation(Port& port, DEVDEF& device) {
   device.m_u32CallCnt = port.linkOf(device).m_u32TimeOutConst;
+  EndStates(device, TimeEx2());
 }
 
 void MakeBuban103PollingCmd(Port& port, double now) {
