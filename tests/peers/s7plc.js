@@ -1,5 +1,6 @@
 // The S7 server of node-snap7 as a PLC on TCP 102, for nodepeer.py. Areas are named "DB5", "PE",
-// "PA", "MK", "CT" and "TM"; bytes are hex. Its events are the server's own texts.
+// "PA", "MK", "CT" and "TM"; bytes are hex. `clients`: the most that it serves at a time. Its events
+// are the server's own texts.
 const { S7Server } = require("node-snap7");
 
 const server = new S7Server();
@@ -8,7 +9,8 @@ const place = (area) =>
   area.startsWith("DB") ? [server.srvAreaDB, Number(area.slice(2))] : [server["srvArea" + area]];
 
 const operations = {
-  serve({ areas }) {
+  serve({ areas, clients }) {
+    if (clients) server.SetParam(server.MaxClients, clients);
     for (const [area, bytes] of Object.entries(areas))
       server.RegisterArea(...place(area), Buffer.from(bytes, "hex"));
     server.on("event", (event) => {

@@ -40,9 +40,9 @@ class Plc(unittest.TestCase):
     def setUp(self):
         self.serve()
 
-    def serve(self):
+    def serve(self, clients=None):
         self.plc = self.enterContext(NodePeer("s7plc.js"))
-        self.plc.ask("serve", areas=memory())
+        self.plc.ask("serve", areas=memory(), clients=clients)
 
     def start(self, changes=None, ports=(), files=None):
         self.gateway = sandbox.start(sandbox.site("snap7client", changes, ports=ports))
@@ -140,6 +140,23 @@ class Plc(unittest.TestCase):
             self.holds("DB5", 10, "a5")
             self.plc.stop()
             self.serve()
+
+    def test_a_plc_with_one_connection_is_read_and_takes_commands(self):
+        self.plc.stop()
+        self.serve(clients=1)
+        self.start()
+        self.tool.expect(40, analog=ANALOGS)
+        self.assertTrue(self.tool.control(40, 1, ON, SELECT))
+        self.tool.send_control(40, 2, ON)
+        self.holds("DB5", 10, "a6")
+        self.tool.set_point(40, 1, 7)
+        self.tool.expect(40, analog=[7] + ANALOGS[1:])
+        # Behind a restart a command is there first, and the readings get the connection back.
+        self.plc.stop()
+        self.serve(clients=1)
+        self.tool.send_control(40, 2, ON)
+        self.holds("DB5", 10, "a6")
+        self.tool.expect(40, analog=ANALOGS)
 
     def test_tshark_reads_the_tsaps_and_the_password(self):
         out = self.enterContext(tempfile.TemporaryFile("w+"))

@@ -23,6 +23,7 @@ using namespace std::chrono_literals;
 
 enum AoType { kShort = 0, kFloat = 1 };  // any other is an integer of four bytes
 constexpr int kRoutedBytes = 13, kRowBytes = 8;
+constexpr auto kBetweenTries = 60s;  // for a second connection
 
 bool Refuse(const Port& port, const Order& order, const std::string& why) {
   if (order.what != Order::kClock)
@@ -129,16 +130,16 @@ bool MakeSnap7AoCtrlCommand(Port& port, const kit::SetPoint& point, const BYTE* 
 
 // --- the writing thread ---
 
-bool Write(Port& port, Order& order) {
+bool Write(Port& port, s7::Client& client, Order& order) {
   order.item.pdata = order.data.data();
-  int result = Cli_WriteMultiVars(*port.S7Client_write, {&order.item, 1});
+  int result = Cli_WriteMultiVars(client, {&order.item, 1});
   if (result == 0) result = order.item.Result;
   return Check_write(result) || Refuse(port, order, s7::Cli_ErrorText(result));
 }
 
-void ReadBack(Port& port, Order& order) {
+void ReadBack(Port& port, s7::Client& client, Order& order) {
   order.data = {};
-  if (!Check(port, Cli_ReadMultiVars(*port.S7Client_write, {&order.item, 1}))) return;
+  if (!Check(port, Cli_ReadMultiVars(client, {&order.item, 1}))) return;
   const VeloxLock lock;
   UdpSendDebugF(kDebugProtocol, "YS read db - Var Result : %d\n", order.item.Result);
   if (order.item.Result != 0) return;
@@ -155,7 +156,6 @@ void ReadBack(Port& port, Order& order) {
       order.aoType == kShort ? RawOfInt(port.commid, order.aipnt, in.u16be()) : in.u32be());
 }
 
-// Over the connection that a command has made: the clock makes none.
 void SetClock(s7::Client& client) {
   const DAY_TIME now = LocalNow();
   const std::tm time{now.Sec,       now.Min,         now.Hour,   now.Day,
@@ -169,12 +169,36 @@ bool MayLeave(const Port& port, const Order& order) {
   return obstacle == nullptr || Refuse(port, order, obstacle);
 }
 
+// Waits for a turn on the connection for reads. False when there is none.
+bool BorrowReader(Port& port, std::unique_lock<std::mutex>& turn) {
+  turn = std::unique_lock(port.reading);
+  if (!Cli_GetConnected(*port.S7Client)) turn.unlock();
+  return turn.owns_lock();
+}
+
+// Commands have a connection of their own. A PLC that has none left for them gets them over that
+// for reads, and is asked for another one now and then only: it may leave the call without an
+// answer. The clock makes no connection.
+s7::Client& ClientFor(Port& port, const Order& order, std::unique_lock<std::mutex>& turn) {
+  s7::Client& own = *port.S7Client_write;
+  if (Cli_GetConnected(own)) return own;
+  const auto now = std::chrono::steady_clock::now();
+  const bool calls = order.what != Order::kClock;
+  const bool borrows = port.refused && (!calls || now - *port.refused < kBetweenTries);
+  if (borrows && BorrowReader(port, turn)) return *port.S7Client;
+  if (!calls || CliConnect_writer(port) || !BorrowReader(port, turn)) return own;
+  port.refused = now;
+  return *port.S7Client;
+}
+
 void CarryOut(Port& port, Order& order) {
-  if (order.what == Order::kClock) return SetClock(*port.S7Client_write);
-  if (!MayLeave(port, order)) return;
-  if (!Cli_GetConnected(*port.S7Client_write)) CliConnect_writer(port);
+  const bool isClock = order.what == Order::kClock;
+  if (!isClock && !MayLeave(port, order)) return;
+  std::unique_lock<std::mutex> turn;
+  s7::Client& client = ClientFor(port, order, turn);
+  if (isClock) return SetClock(client);
   if (order.what == Order::kConnect || !MayLeave(port, order)) return;
-  const bool written = Write(port, order);
+  const bool written = Write(port, client, order);
   if (order.what == Order::kBit) {
     if (written) ConsolePrint("snap7 yk set bit %d OK!", order.data[0]);
     const VeloxLock lock;
@@ -185,7 +209,7 @@ void CarryOut(Port& port, Order& order) {
     Say("snap7: YS Write Value OK!");
     DebugPrint("snap7: YS Write Value OK!");
   }
-  ReadBack(port, order);
+  ReadBack(port, client, order);
 }
 
 // False when nothing was waiting.

@@ -113,9 +113,11 @@ void ShowRequest(const Port& port, const Read& read) {
   WatchDataPutDispBuf(port.commid, kWatchSent, copy, sizeof copy);
 }
 
+// At once: the PLC may have one connection only, and the writer keep that from the reader.
 void LoseWriter(Port& port) {
   const VeloxLock lock;
   port.writerStale = true;
+  port.writer.nudge();
 }
 
 void MakeSnap7_ClientCommand(Port& port, Read& read) {
@@ -180,6 +182,7 @@ void RunReader(Port& port, kit::Stop& stop) {
       close = std::exchange(port.closeReader, false);
       if (port.read && !port.read->finished) read = port.read;
     }
+    const std::lock_guard turn(port.reading);
     if (close) CliDisconnect(*port.S7Client);
     if (!read) continue;
     MakeSnap7_ClientCommand(port, *read);

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <deque>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -112,7 +113,9 @@ struct SNAP7_CLIENTPORTPARAM {
   bool closeReader = false, closeWriter = false;
   bool writerStale = false;  // the reader has lost the PLC: so has the writer, unknowingly
 
-  s7::S7Object S7Client, S7Client_write;  // each its thread's own
+  s7::S7Object S7Client, S7Client_write;                         // each its thread's own
+  std::mutex reading;                                            // held while S7Client is used
+  std::optional<std::chrono::steady_clock::time_point> refused;  // the writer's, beside the reader
   kit::Worker reader, writer;
 };
 
