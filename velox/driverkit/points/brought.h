@@ -88,7 +88,7 @@ class BroughtPoints {
   // and again goes by the clock; who doesn't may have nothing new, and is never late.
   Storing told(int kind, std::span<const BYTE> says);
   Storing changes() { return {*this, kChange, 0, {}}; }
-  // A report that has come again, but says only what has changed.
+  // Something that such a report says has moved, and was told alone. All else is as it was.
   void toldChanges(int kind);
 
   // `seconds` have passed since the last look, in which the device could be heard. A report is

@@ -75,14 +75,18 @@ bool IsLate(const protection::Errand& asked, const Device& device, Bytes frame) 
          });
 }
 
-// An inspection is answered with one of these, or with what has changed. Over UDP silence means
-// nothing.
-kit::BroughtPoints::Storing Brings(const Port& port, const Device& device, BYTE code) {
-  constexpr BYTE kStates = 0x3C, kAnalogs = 0x3D, kCounters = 0x3E, kChangedAnalogs = 0x42;
+// An inspection is answered with one of these, or with what has changed: some feeders tell them all
+// by the clock, and others only what has moved. Over UDP silence means nothing.
+kit::BroughtPoints::Storing Brings(const Port& port, const Device& device, Bytes frame) {
+  constexpr BYTE kEvents = 0x22, kChangedAnalogs = 0x42;
+  constexpr BYTE kStates = 0x3C, kAnalogs = 0x3D, kCounters = 0x3E;
+  const BYTE code = frame[2];
   kit::BroughtPoints& book = kit::BroughtBy(port.commid, device.index);
+  if (code == kEvents) book.toldChanges(kStates);
   if (code == kChangedAnalogs) book.toldChanges(kAnalogs);
   const bool whole = code == kStates || code == kAnalogs || code == kCounters;
-  return whole && SioParam[port.commid].NetType != NET_UDP ? book.told(code) : book.changes();
+  return whole && SioParam[port.commid].NetType != NET_UDP ? book.told(code, frame.subspan(3))
+                                                           : book.changes();
 }
 
 bool Admits(const Port& port, const Row& row, Bytes frame, bool known) {
@@ -125,7 +129,7 @@ void A101PortDataProcess(Port& port, Bytes frame) {
   }
   const Row* row = std::ranges::find(kReplies, frame[2], &Row::code);
   if (row == std::end(kReplies) || !Admits(port, *row, frame, device != nullptr) || !device) return;
-  const auto storing = Brings(port, *device, row->code);
+  const auto storing = Brings(port, *device, frame);
   row->handle({port, *device, row->name, frame, asked});
 }
 

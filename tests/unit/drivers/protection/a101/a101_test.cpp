@@ -187,6 +187,38 @@ TEST(A101, ADeviceThatIsSeldomInspectedStaysValid) {
   EXPECT_EQ(line.ai(0).AiState, 0);
 }
 
+// A feeder tells what has moved, each minute for a while, and then it is at rest. All other
+// inspections it answers with what it tells by the clock.
+TEST(A101, WhatHasNotMovedStaysValid) {
+  using Reports = std::vector<std::pair<std::string, const char*>>;  // their codes and data
+  const std::pair<Reports, const char*> feeders[] = {
+      {{{"3C", "%02X000000"}}, "3D"},        // states
+      {{{"3D", "0000 41%02X"}}, "3C"},       // measurands
+      {{{"42", "0000 0000 41%02X"}}, "3C"},  // one of them
+      {{{"3E", "000000%02X"}}, "3D"},        // counters
+      // A signal that has come and gone: its states are what they were.
+      {{{"22", "000000%02X 0000 9800 000000%02X 0000 1800"}, {"3C", "00000000"}}, "3D"}};
+  for (const auto& [reports, clock] : feeders) {
+    SCOPED_TRACE(reports[0].first);
+    Line line("1,1,FTU,1,1,,1,0,0,0,,,5,0,0,0,0,0,0,0,ftu,", ",YC,1,1\n,YX,1,8\n,YM,1,1\n");
+    line.contact();
+    for (const char* code : {"3C", "3D", "3E"}) line.reply(code, "0000 0000");
+    std::size_t told = 0;
+    for (int tick = 0; tick < 240'000; ++tick) {  // two hours
+      line.run(30ms);
+      if (!line.sent().starts_with("01 80 02")) continue;
+      const int minute = static_cast<int>(told / reports.size());
+      if (minute < 12 && tick > 2000 * minute) {
+        const auto& [code, data] = reports[told++ % reports.size()];
+        line.receive(Frame("80 01 " + code, "00 01 00 00", Format(data, minute, minute)));
+      } else {
+        line.receive(Frame(std::string("80 01 ") + clock, "00 01 00 00", "0000 0000"));
+      }
+      ASSERT_EQ(line.ai(0).AiState + line.di(0).DiState + line.pi(0).PiState, 3) << tick;
+    }
+  }
+}
+
 // The second one only reports by itself, now and then.
 TEST(A101, OverUdpWhoAnswersInspectionsNoMoreIsOffline) {
   const auto feeder = [](const char* address) {
