@@ -16,8 +16,9 @@
 namespace cloud {
 
 struct Turns {
-  double apart;  // seconds
-  int atOnce;    // so many begin together when nobody has done so lately
+  double apart;              // seconds
+  int atOnce;                // so many begin together when nobody has done so lately
+  double partOfShare = 0.8;  // the rest makes up for delays
   double next = 0;
 
   // `waited`: while it could have begun.
@@ -27,9 +28,8 @@ struct Turns {
   }
   // `share`: of its period, for each of the port's devices.
   void begun(double now, double share) {
-    constexpr double kPartOfShare = 0.8;  // the rest makes up for delays
-    constexpr double kLateTick = 0.1;     // whoever has missed his turn meanwhile still has it
-    const double distance = std::min(apart, kPartOfShare * share);
+    constexpr double kLateTick = 0.1;  // whoever has missed his turn meanwhile still has it
+    const double distance = std::min(apart, partOfShare * share);
     next = std::max(next, now - std::max((atOnce - 1) * distance, kLateTick)) + distance;
   }
 };

@@ -84,6 +84,11 @@ CloudBench::CloudBench(const CloudSite& site) {
   cloud.forwarding = true;
   cloud.points = "1,1,,1,1,2,0.5,1,1,3,,2,1,1,0,3,1,2,1,1,,2";
   cloud.names = site.names;
+  if (site.analogs > 0)
+    for (BenchPort* port : {&field, &cloud}) {
+      port->analogs = site.analogs;
+      port->points = port->names = "";
+    }
   gateway.emplace(std::vector{field, cloud}, site.files);
 
   TimerProc();                      // the bench before this one may have ended in reserve

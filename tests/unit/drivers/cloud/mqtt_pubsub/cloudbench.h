@@ -42,6 +42,7 @@ struct CloudSite {
   std::string field = "MODBUS";  // the row whose place port 0's driver takes
   BYTE controlBase = 1;          // that driver's
   bool read = true;              // else nobody knows yet that some points are invalid
+  int analogs = 0;               // in place of these points so many analogs
 };
 
 class CloudBench : private MqttStandIn {

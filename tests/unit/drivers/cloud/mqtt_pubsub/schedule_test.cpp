@@ -386,6 +386,29 @@ TEST(Dovcommon, ChangesLeaveEveryTwoSeconds) {
             R"(dov/GW-01 [{"sensor_device_id":5,"port_id":1,"diname":"di_2a2","sdata":1}])");
 }
 
+TEST(Dovcommon, APlatformThatTakesTenASecondHearsTheChangesOfEveryMeter) {
+  constexpr int kMeters = 16;
+  std::vector<std::string> devices;
+  std::string units = std::to_string(kMeters);
+  for (int i = 0; i < kMeters; ++i) {
+    devices.push_back("dovcommon,1,t" + std::to_string(i) + ",,5,600");
+    units += ",1,0,0,0,0,0";
+  }
+  CloudBench bench{{.devices = devices, .units = units, .analogs = kMeters}};
+  std::map<std::string, int> heard;
+  double room = 10;
+  for (int tick = 0; tick < 2000; ++tick) {
+    for (int i = 0; i < kMeters; ++i) bench.gateway->setAnalog(i, static_cast<float>(tick));
+    bench.tick();
+    room = std::min(10.0, room + 0.3);
+    std::istringstream documents(bench.published());
+    for (std::string document; std::getline(documents, document) && room >= 1; --room)
+      ++heard[document.substr(0, document.find('/'))];
+  }
+  EXPECT_EQ(heard.size(), kMeters);
+  for (const auto& [topic, times] : heard) EXPECT_GE(times, 27) << topic;  // in 60 s
+}
+
 TEST(Dovcommon, AllPointsLeaveBehindAnOutageThoughAChangeWasLost) {
   CloudBench bench{{.devices = {"dovcommon,1,dov,,5,600"}}};
   const auto failsFor10Minutes = [&bench] {

@@ -36,6 +36,22 @@ std::vector<Point> Listed(const Port& port, const Device& device, Kinds kinds, b
   return points;
 }
 
+// Changes of many devices at once would be more than some platforms take in a second. So the
+// devices of a port look for theirs apart.
+bool TakeLook(Port& port, Device& device, double now) {
+  double& last = device.realdatapublishTime;
+  if (!port.outbox.takes(port)) {
+    last = std::max(last, now - kChangeSeconds);  // it keeps its turn, and isn't late
+    return false;
+  }
+  if (!kit::Passed(now, last, kChangeSeconds) ||
+      !port.looks.lets(now, now - last - kChangeSeconds, kChangeSeconds))
+    return false;
+  last = now;
+  port.looks.begun(now, kChangeSeconds / static_cast<double>(port.m_psDevices.size()));
+  return true;
+}
+
 std::string Readings(const Port& port, const Device& device, const std::vector<Point>& points) {
   const auto sensor = static_cast<double>(IdNumber(device.devId));
   Rows list;
@@ -96,8 +112,7 @@ void BianpozhiliTick(Port& port, Device& device, double now) {
 
 void DovcommonTick(Port& port, Device& device, double now) {
   const bool wholeSet = device.takeCycle(now);
-  if (!wholeSet && !port.outbox.takes(port)) return;  // it keeps its turn
-  if (!wholeSet && !TakePeriod(now, device.realdatapublishTime, kChangeSeconds)) return;
+  if (!wholeSet && !TakeLook(port, device, now)) return;
   const std::vector<Point> points = Listed(port, device, {PNT_AI, PNT_DI, PNT_PI}, wholeSet);
   const std::string topic = GatewayTopic(port, device), text = Readings(port, device, points);
   // What changes while there is no broker waits; the whole set comes again.
