@@ -40,7 +40,7 @@ struct Feeders {
     Device& device = port.m_psDevice[i];
     ++port.turnsSinceWave;
     if (device.watch.online()) {
-      if (device.introduction.isDue(TimeEx2())) goOn(device);
+      if (device.introduction.leavesAgain(TimeEx2())) goOn(device);
       return askDue(device);
     }
     contact(device);
@@ -196,16 +196,6 @@ void ShowTimeZone() {
 }
 
 }  // namespace
-
-bool Introduction::isDue(double now) {
-  constexpr double kLongestRest = 600;  // seconds
-  if (!last_) return false;
-  if (!stoppedAt_) stoppedAt_ = now;
-  if (!kit::Passed(now, *stoppedAt_, rest_)) return false;
-  stoppedAt_ = now;
-  rest_ = std::min(2 * rest_, kLongestRest);
-  return again_ = true;
-}
 
 void InitA101CommandBuffer(Port& port) {
   port.cycle.turns.hold(0);

@@ -18,6 +18,7 @@
 #include "driverkit/line/lineecho.h"
 #include "drivers/protection/a101/storage.h"
 #include "drivers/protection/errand.h"
+#include "drivers/protection/refused.h"
 #include "drivers/protection/relayport.h"
 
 namespace a101 {
@@ -126,23 +127,25 @@ struct Walk {
 
 // What a device tells once, when it is back: its coefficients, its configuration and its settings.
 // Each answer leads to the next request, so one that a busy device passes over would be the last.
-// It leaves again, ever more seldom, for some never answer it.
 class Introduction {
  public:
   bool asks(Request code) {  // true: again
     last_ = code;
-    stoppedAt_.reset();
+    underWay_ = true;
     return std::exchange(again_, false);
   }
-  Request last() const { return *last_; }
-  // On each turn of the device, for which nothing is under way then.
-  bool isDue(double now);
+  Request last() const { return last_; }
+  // On each turn of the device. Its last answer hasn't led on, or something would be on the line.
+  bool leavesAgain(double now) {
+    if (std::exchange(underWay_, false)) passedOver_.hears(false, now);
+    if (!passedOver_.leavesAgain(now)) return false;
+    return again_ = underWay_ = true;
+  }
 
  private:
-  std::optional<Request> last_;  // none: it has told all
-  std::optional<double> stoppedAt_;
-  double rest_ = 5;  // seconds
-  bool again_ = false;
+  Request last_ = kReadCoefficients;
+  bool underWay_ = false, again_ = false;
+  protection::Refused passedOver_;
 };
 
 struct Unit {

@@ -640,7 +640,7 @@ TEST(A101, AFeederThatNeverTellsItsCoefficientsIsAskedEverMoreSeldom) {
       ASSERT_EQ(line.ai(0).AiState, 1);
     }
   }
-  EXPECT_THAT(asked, ElementsAre(7, 1, 1, 1, 1, 1));
+  EXPECT_THAT(asked, ElementsAre(7, 1, 1, 0, 1, 0));
 }
 
 // Three switches and 130 numbers with the factor 0.1.
