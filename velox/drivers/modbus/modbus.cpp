@@ -70,6 +70,7 @@ extern constinit const FUNCTION_CALL ModbusDriver = {
     .ProtocolExit = ModbusExit,
     .VeloxCmdProcess = ModbusVeloxCmdProcess,
     .AoCtrlProcess = ModbusAoCtrlProcess,
+    .DoCtrlProcess = ModbusDoCtrlProcess,
     .WriteOperationProcess = ModbusWriteOperationProcess,
     .ReadGlobalConfig = ModbusReadGlobalConfig,
     .ProcessGlobalConfig = LogModbusUnits,

@@ -17,8 +17,7 @@ void ModbusSendSystemTime(int commid);
 
 void ModbusYkYtProcess(int commid, BYTE* buf, int len);
 void ModbusAoCtrlProcess(int commid, BYTE* buf, int len);
+void ModbusDoCtrlProcess(int commid, BYTE* buf, int len);
 void ModbusVeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL bUpData);
 void ModbusWriteOperationProcess(int commid, int writeoperation, int datavalue,
                                  int operationresult);
-// Digital outputs; not a slot, the management link calls it.
-void ModbusDoCtrlProcess(int commid, BYTE* buf, int len);

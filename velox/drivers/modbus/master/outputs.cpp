@@ -1,10 +1,13 @@
-// Digital outputs that are a coil or a bit of a register. A register is written back as it
-// was read last, with one bit changed, so it must have been read first.
+// Digital outputs that are a coil or a bit of a register, which must have been read first.
+#include "drivers/modbus/master/outputs.h"
+
 #include <algorithm>
 
 #include "base/log.h"
+#include "driverkit/line/checksum.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
+#include "records/state.h"
 #include "route/bysource.h"
 
 namespace {
@@ -33,42 +36,77 @@ PLACE PlaceOfPoint(const MODBUSPORTPARAM& port, int point) {
   return {};
 }
 
+constexpr std::size_t kValueAt = 4;  // of the frame
+
+// Which bit changes, and to what. 0 is a frame that leaves as it stands.
+BYTE ChangeOf(int bit, bool on) { return static_cast<BYTE>(1 + 2 * (bit & 15) + (on ? 1 : 0)); }
+
+WORD Changed(WORD word, BYTE change) {
+  const auto bit = static_cast<WORD>(1U << (change - 1) / 2);
+  return static_cast<WORD>(change % 2 == 0 ? word | bit : word & ~bit);
+}
+
 void Refuse(const char* why) {
   ConsolePrint("%s %s\n", "ModbusDoCtrlProcess", why);
   RefuseSetPoint();
 }
 
-}  // namespace
-
-void ModbusDoCtrlProcess(int commid, BYTE* buf, int len) {
-  MODBUSPORTPARAM* port = nullptr;
-  if (buf == nullptr || len < 5 || !GetModbusPortParamPtr(commid, &port)) return;
-  ByteReader message(buf, static_cast<std::size_t>(len));
-  const auto point = static_cast<std::int32_t>(message.u32le());
-  const bool on = (message.u8() & 1) != 0;
-
-  const PLACE place = point > 0 ? PlaceOfPoint(*port, point - 1) : PLACE{};
-  const auto unit = std::ranges::find_if(port->outputs, [&](const OUTPUTUNIT& output) {
+void Switch(int commid, MODBUSPORTPARAM& port, int point, bool on) {
+  const PLACE place = point > 0 ? PlaceOfPoint(port, point - 1) : PLACE{};
+  const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
     return output.device == place.device && output.address == place.address;
   });
-  if (place.device < 0 || unit == port->outputs.end()) return Refuse("cfg_idx error.");
-  const MODBUSDEVDEF& device = port->devices[static_cast<std::size_t>(place.device)];
+  if (place.device < 0 || unit == port.outputs.end()) return Refuse("cfg_idx error.");
+  const MODBUSDEVDEF& device = port.devices[static_cast<std::size_t>(place.device)];
   if (!device.watch.online()) return Refuse("device idx error.");
   if (!unit->known) return Refuse("doYS readflag false.");
 
   WORD word = on ? 0xFF00 : 0;
+  BYTE change = 0;
   if (unit->function == 6) {
-    const auto bit = static_cast<WORD>(1U << (place.bit & 15));
-    word = static_cast<WORD>(on ? unit->word | bit : unit->word & ~bit);
-    unit->word = word;  // another bit may change before the register is read again
+    change = ChangeOf(place.bit, on);
+    word = Changed(unit->word, change);
   } else if (unit->function != 5) {
     ConsolePrint("DOcontrol support 0x05 and 0x06 only.");
     return RefuseSetPoint();
   }
-  ModbusEntry entry(GROUP_OUTPUT, 0, device.m_u8DevAddr);
+  ModbusEntry entry(GROUP_OUTPUT, change, device.m_u8DevAddr);
   entry.u8(unit->function).u16be(unit->address).u16be(word);
   ConsolePrint("send command: ");
   for (const BYTE byte : kit::Bytes(entry.data(), entry.size()).subspan(ModbusEntry::kTag))
     ConsolePrint("%02X ", byte);
   if (!entry.queue(commid, kit::kCommand)) RefuseSetPoint();
+}
+
+}  // namespace
+
+kit::Bytes WithBitsOfNow(MODBUSPORTPARAM& port, BYTE change, kit::Bytes frame,
+                         std::span<BYTE> room) {
+  ByteReader in(frame);
+  const BYTE device = in.u8();
+  in.skip(1);
+  const WORD address = in.u16be();
+  const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
+    return output.device >= 0 && port.devices[output.device].m_u8DevAddr == device &&
+           output.address == address;
+  });
+  if (change == 0 || unit == port.outputs.end()) return frame;
+  unit->word = Changed(unit->word, change);  // the next one may leave before it is read again
+  ByteWriter out(room.data(), room.size());
+  out.bytes(frame.first(kValueAt)).u16be(unit->word);
+  out.u16le(kit::ModbusCRC({out.data(), out.size()}));
+  return {out.data(), out.size()};
+}
+
+// Hosts may send several in a row.
+void ModbusDoCtrlProcess(int commid, BYTE* buf, int len) {
+  constexpr std::size_t kRow = 5;
+  MODBUSPORTPARAM* port = nullptr;
+  if (buf == nullptr || len < 0 || !GetModbusPortParamPtr(commid, &port)) return;
+  // A slave writes nothing to its master.
+  if (!IsVeloxPtr(commid) || SioParam[commid].m_psVelox->PortType != PORT_COLLECTING) return;
+  for (ByteReader rows(buf, static_cast<std::size_t>(len)); rows.left() >= kRow;) {
+    const auto point = static_cast<std::int32_t>(rows.u32le());
+    Switch(commid, *port, point, (rows.u8() & 1) != 0);
+  }
 }

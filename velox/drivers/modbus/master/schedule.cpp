@@ -137,6 +137,9 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   // A panel shows what it is told; whether it answers doesn't matter.
   for (MODBUSDEVDEF& device : port.devices)
     if (device.family->panel && !device.watch.online()) device.watch.forget(now);
+  // A PLC that was away may have switched its outputs.
+  for (OUTPUTUNIT& output : port.outputs)
+    output.known &= output.device >= 0 && port.devices[output.device].watch.online();
   port.underWay.release(commid, now, [&](int device) {
     if (device >= std::ssize(port.devices)) return 0.0;  // the other line of the pair has more
     const MODBUSDEVDEF& relay = port.devices[device];

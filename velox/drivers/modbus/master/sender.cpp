@@ -6,6 +6,7 @@
 #include "base/time/xtime.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/master/clock.h"
+#include "drivers/modbus/master/outputs.h"
 #include "drivers/modbus/master/schedule.h"
 #include "records/state.h"
 #include "route/protection.h"
@@ -42,6 +43,8 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   BYTE room[ModbusEntry::kLongest];
   const bool clock = command.tag[0] == GROUP_CLOCK;
   if (clock) command.frame = WithTimeOfNow(port, command.tag[1], command.frame, room);
+  if (command.tag[0] == GROUP_OUTPUT)
+    command.frame = WithBitsOfNow(port, command.tag[1], command.frame, room);
   const kit::Bytes frame = command.frame;
   port.collector.reset();
   port.pending.group = command.tag[0];

@@ -29,13 +29,11 @@ void WriteCount(int commid, int point, std::uint64_t value) {
 }
 
 // A digital output is switched by writing its register back with one bit changed.
-void NoteOutput(int commid, MODBUSPORTPARAM& port, int device, int address, WORD word) {
+void NoteOutput(MODBUSPORTPARAM& port, int device, int address, WORD word) {
   const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
     return output.device == device && output.address == address;
   });
   if (unit == port.outputs.end()) return;
-  // It was read before the write that waits now, and has the bit as it was.
-  if (unit->known && SioParam[commid].m_psVelox->PollCmd[kit::kCommand].MsgCnt > 0) return;
   unit->word = word;
   unit->known = true;
 }
@@ -220,7 +218,7 @@ void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
   for (int address = request->address; data.size() >= kRegister; ++address) {
     const WORD word = static_cast<WORD>(kit::Unsigned(data.first(kRegister), order));
     data = data.subspan(kRegister);
-    NoteOutput(commid, port, i, address, word);
+    NoteOutput(port, i, address, word);
     if (port.reply[1] <= 2) continue;
     const int bits = std::min(map != nullptr ? map->count : device.m_iRegBitNum, 16);
     const int first = map != nullptr ? mapped : place;
@@ -242,7 +240,7 @@ void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
   const int count = std::min<int>(request->count, static_cast<int>(8 * data.size()));
   for (int bit = 0; bit < count; ++bit) {
     const bool state = (data[bit / 8] >> bit % 8 & 1) != 0;
-    NoteOutput(commid, port, i, request->address + bit, state);
+    NoteOutput(port, i, request->address + bit, state);
     if (map == nullptr)
       WriteStateOf(commid, device.di, request->firstPoint + bit, state);
     else if (bit % 8 < map->count)  // the same points for every byte

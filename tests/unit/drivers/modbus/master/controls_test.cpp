@@ -1171,11 +1171,8 @@ TEST(ModbusSetPoints, WhatIsReadPastTheTablesIsNobodysPoint) {
 
 // --- digital outputs --------------------------------------------------------------------
 
-void Output(int point, bool on) {
-  BYTE message[5];
-  ByteWriter(message, sizeof message).u32le(static_cast<DWORD>(point)).u8(on);
-  ModbusDoCtrlProcess(0, message, sizeof message);
-}
+// As a cloud does, which names the point from 0.
+bool Output(int point, bool on) { return SetSourceOutput(0, point - 1, on) == SendResult::kSent; }
 
 TEST(ModbusOutputs, AreBitsOfTheRegisterThatWasRead) {
   Master line(
@@ -1205,14 +1202,41 @@ TEST(ModbusOutputs, ARegisterThatWasReadBeforeItIsWrittenIsOld) {
   line.exchange("01 06 00 14 00 03", "01 06 00 14 00 03");
 }
 
+// A PLC switches outputs itself, also while the order waits behind a master's set points.
+TEST(ModbusOutputs, LeaveTheOthersOfTheirRegisterAsTheyAre) {
+  Master line(
+      "1,YAOXINCMD,3,20,1\r\n"
+      "1,DOCTL,6,20,1\r\n"
+      "1,YSCMD,6,200,0\r\n",
+      {{}}, {.sequence = "d"});
+  line.exchange("01 03 00 14 00 01", "01 03 02 00 00");
+  EXPECT_EQ(line.request(), Rtu("01 03 00 14 00 01"));
+  SetPoint(1, 7);
+  EXPECT_TRUE(Output(1, true));
+  line.receive(Rtu("01 03 02 00 10"));
+  EXPECT_TRUE(Output(2, true));
+  line.exchange("01 06 00 C8 00 07", "01 06 00 C8 00 07");
+  line.exchange("01 06 00 14 00 11", "01 06 00 14 00 11");
+  line.exchange("01 06 00 14 00 13", "01 06 00 14 00 13");
+  // It may have other ones on behind a restart.
+  line.close();
+  line.run(1s);
+  line.open();
+  line.exchange("01 03 00 14 00 01", "01 83 02");
+  EXPECT_FALSE(Output(2, true));
+}
+
 TEST(ModbusOutputs, AreCoils) {
   Master line(
       "1,YAOXINCMD,1,32,8\r\n"
       "8,DOCTL,5,32,8\r\n",
       {{}}, {.sequence = "d"});
   line.exchange("01 01 00 20 00 08", "01 01 01 00");
-  Output(3, true);
+  BYTE rows[10];  // hosts may send several
+  ByteWriter(rows, sizeof rows).u32le(3).u8(1).u32le(4).u8(0);
+  ModbusDoCtrlProcess(0, rows, sizeof rows);
   line.exchange("01 05 00 22 FF 00", "01 05 00 22 FF 00");
+  line.exchange("01 05 00 23 00 00", "01 05 00 23 00 00");
   Output(9, true);  // none of the port's outputs
   line.exchange("01 01 00 20 00 08", "01 01 01 00");
 }
