@@ -113,6 +113,26 @@ Wrong ADeadPairKeepsNoValue(const LawRow& row) {
   return Differs("dead", plant.shows(), Without(Usual(row), row.shows, "123"));
 }
 
+// Both channels read them.
+Wrong EitherOfTwoChannelsIsEnough(const LawRow& row) {
+  Plant plant(row, Plant::kChannel);
+  plant.run(2 * row.starts);
+  Wrong wrong;
+  for (const int line : {0, 1}) {
+    plant.bench().close(line);
+    for (double time = 0; time < 2 * row.offline && wrong.empty(); time += 0.1) {
+      plant.run(0.1);
+      const std::string when = Format("channel %d closed for %g s", line + 1, time);
+      wrong = Differs(when.c_str(), plant.shows(), Usual(row));
+    }
+    plant.bench().open(line);
+    plant.run(2 * row.starts);
+  }
+  plant.dead = {3};
+  plant.run(row.offline + 2 * row.starts);
+  return wrong + Differs("silent", plant.shows(), Without(Usual(row), row.shows, "3"));
+}
+
 // The twin tells nothing of what it collects, so a unit that takes over reads all anew. A unit in
 // reserve closes the ports that the framework opens.
 Wrong AUnitInReserveKeepsNoValue(const LawRow& row) {
@@ -540,6 +560,26 @@ Wrong AnOrderThatIsGivenBackIsNotDone(const LawRow& row) {
   return Differs("told", Told(), row.confirms ? "0+0-" : "0+0+");
 }
 
+// It may have tripped since.
+Wrong WhatOneChannelHasDoneDoesntLeaveOverTheOther(const LawRow& row) {
+  if (!row.confirms) return "";
+  Plant plant(row, Plant::kChannel);
+  plant.run(2 * row.starts);
+  plant.slow = 1;
+  Wrong wrong;
+  for (int i = 0; i < 20 && wrong.empty(); ++i) {
+    plant.run(0.37);
+    plant.operated.clear();
+    Give(0);
+    std::string told;
+    for (int tick = 0; tick < 1000 && (told += Told()).empty(); ++tick) plant.run(0.01);
+    const std::string before = plant.operated;
+    plant.run(3);
+    wrong = Differs("told", told + Told(), "0+") + Differs("operated", plant.operated, before);
+  }
+  return wrong;
+}
+
 // However much garbles there: the other line doesn't know of it.
 Wrong APairLeavesNoControlBehind(const LawRow& row) {
   Plant plant(row, Plant::kPair);
@@ -645,6 +685,7 @@ constexpr Case kCases[] = {
     {LAW(AMuteLineOfAPairHidesNoValue)},
     {LAW(APairKeepsALineThatAnswers)},
     {LAW(ADeadPairKeepsNoValue)},
+    {LAW(EitherOfTwoChannelsIsEnough)},
     {LAW(AUnitInReserveKeepsNoValue)},
     {LAW(AUnitThatTakesOverReadsAtOnce)},
     {LAW(TheDeadDontStarveTheLiving)},
@@ -667,6 +708,7 @@ constexpr Case kCases[] = {
     {LAW(SilenceIsToldAsFailedOnce), true},
     {LAW(AnOrderThatIsGivenBackIsNotDone), true},
     {LAW(APairLeavesNoControlBehind), true},
+    {LAW(WhatOneChannelHasDoneDoesntLeaveOverTheOther), true},
     {LAW(AClosedLineRefusesAtOnce), true},
     {LAW(CyclicControlsLeaveTheOthersTheirTurns), true},
     {LAW(OrdersWithoutAnEndLeaveReadingsTheirTurns), true},

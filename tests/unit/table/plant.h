@@ -29,12 +29,21 @@ inline std::string Usual(const LawRow& row) {
 // A port with its devices, and the other line of a pair. The last port waits for the controls.
 class Plant {
  public:
-  enum Other { kWaits, kPair };
+  // The other port is the second line of a pair, or a second channel, in use besides the first.
+  enum Other { kWaits, kPair, kChannel };
 
   explicit Plant(const LawRow& row, Other other = kWaits, int retry = 0, double retryTime = 0.5)
       : row_(row),
         bench_(ports(row, other, retry, retryTime), row.files),
-        lines_(other == kPair ? 2 : 1) {}
+        lines_(other == kWaits ? 1 : 2) {
+    for (int line = 0; line < 2 && other == kChannel; ++line) {
+      SIO_PARAM_DEF& port = SioParam[line];
+      port.DoubleChannelFlag = port.YkDoubleChannelFlag = 1;
+      port.InterChannel = static_cast<BYTE>(1 - line);
+      port.CurrentChannel = 0;
+      port.SendHostPort = SioParam[0].SendHostPort;
+    }
+  }
 
   void run(double seconds) {
     for (const double end = time_ + seconds; time_ < end; time_ += 0.01) {
@@ -88,6 +97,7 @@ class Plant {
 
   std::set<int> dead;
   int mute = -1;                     // this line takes what is sent, and brings nothing
+  int slow = -1;                     // this line's answers take 0.4 s longer
   bool holds = false;                // the line keeps for later what either end sends
   double latency = 0.02;             // of all answers
   double pace = 0;                   // seconds between two answers
@@ -126,7 +136,7 @@ class Plant {
     port.retry = retry;
     port.retryTime = retryTime;
     if (other == kWaits) return {port, WaitingPort()};
-    port.pair = "1,2";
+    if (other == kPair) port.pair = "1,2";
     return {port, port, WaitingPort()};
   }
 
@@ -180,7 +190,8 @@ class Plant {
       return;
     const Frame reply = refuses ? row_.refusal(frame) : row_.answer(frame, says);
     if (reply.empty()) return;
-    const double due = time_ + latency + delay + (operates ? operating : 0);
+    const double due =
+        time_ + latency + delay + (operates ? operating : 0) + (line == slow ? 0.4 : 0);
     answered_ = pace > 0 ? std::max(due, answered_ + pace) : due;
     replies_.push_back({answered_, line, reply});
   }

@@ -133,7 +133,9 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now, bool seem
   // A gateway may still be at work on the one before it that was given up early.
   const double answer =
       entry.since < silent_ ? kInTime * SioParam[commid_].m_psVelox->RetryTime : 0;
-  if (entry.state == Entry::kWaits && isAwaited(mark, now + answer)) entry.state = Entry::kLeaves;
+  if (entry.state == Entry::kWaits && isAwaited(mark, now + answer) &&
+      !IsDoneElsewhere(entry.order.given))
+    entry.state = Entry::kLeaves;
   entry.dead = seemsDead;
   command.once = entry.order.phase() == Control::kExecute || releases(mark) || seemsDead;
   command.brief = isBrief(mark);

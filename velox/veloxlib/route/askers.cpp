@@ -25,6 +25,7 @@ enum Phase { kNone, kSelect, kExecute, kCancel };
 struct Order {
   int port, owner;
   unsigned order;  // alike for those of which one answer goes back
+  unsigned twins;  // and for the copies of two channels, whatever is repeated
   unsigned given;
   PROV_YKYT_DEF command;
   double since, life;
@@ -196,7 +197,7 @@ unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) 
   }
   AwaitsControl = IsUnderWay;
   const double life = SioParam[port].m_psVelox->ProvYkYtMsg.m_iTimeOut + kGrace;
-  orders.push_back({port, owner, order, ++lastGiven, command, TimeEx2(), life});
+  orders.push_back({port, owner, order, order, ++lastGiven, command, TimeEx2(), life});
   orders.back().shared = shared;
   return order;
 }
@@ -209,7 +210,7 @@ unsigned OrderInHand::Now() { return inHand; }
 
 void RefuseOrder(int port, const PROV_YKYT_DEF& command) {
   VLOG("port %d: control %d is refused\n", port + 1, command.m_iYkYtPointIdx);
-  Order refused{port, port, 0, 0, command, 0, 0};
+  Order refused{port, port, 0, 0, 0, command, 0, 0};
   Settle(refused, false);
 }
 
@@ -228,7 +229,8 @@ bool Ended(int port, const ControlOrder& order, bool done, bool exact) {
   const Order* const named = Given(order.given);
   if (!done && (named == nullptr || named->state == Order::kWaits)) ++refusals;
   Order* one = Find(port, order, done || exact ? 3 : 0);
-  if (one != nullptr && !done) VLOG("port %d: control %d has failed\n", port + 1, order.control);
+  if (one != nullptr && !done && !IsDoneElsewhere(one->given))
+    VLOG("port %d: control %d has failed\n", port + 1, order.control);
   return one != nullptr && Settle(*one, done);
 }
 
@@ -239,6 +241,21 @@ void Prolong(int port, const ControlOrder& order, double seconds) {
 bool IsRefused(unsigned order) {
   return std::ranges::all_of(
       orders, [=](const Order& one) { return one.order != order || one.state == Order::kFailed; });
+}
+
+bool IsDoneElsewhere(unsigned given) {
+  const Order* const one = Given(given);
+  const auto isIt = [=](const Order& other) {
+    if (other.state != Order::kDone || PhaseOf(other.command.m_iYkYtStep) != kExecute ||
+        other.port == one->port || other.owner != one->owner)
+      return false;
+    const bool follows = other.given > given && PhaseOf(one->command.m_iYkYtStep) == kSelect &&
+                         SameAsker(other.command, one->command) &&
+                         SameControlNo(other.port, other.command.m_iYkYtPointIdx, one->port) ==
+                             one->command.m_iYkYtPointIdx;
+    return follows || other.twins == one->twins;
+  };
+  return one != nullptr && std::ranges::any_of(orders, isIt);
 }
 
 bool Repeats(unsigned given, unsigned earlier) {

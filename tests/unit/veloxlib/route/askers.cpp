@@ -127,6 +127,24 @@ TEST_F(Askers, SilenceIsToldAsAFailureWhenTheTimeIsOver) {
   EXPECT_EQ(Heard(), "master+ ");
 }
 
+// One of two channels may be slow with its copies, and the breaker trip meanwhile.
+TEST_F(Askers, WhatOneChannelHasCarriedOutIsOverForTheOther) {
+  GiveToBothChannels();
+  const auto give = [](int step, int control = kBreaker) {
+    FromMaster(kMaster, kClose, step, control);
+    return LastAsked();  // the other channel's copy
+  };
+  const unsigned selection = give(kSelect), execution = give(kExecute), rivals = give(kSelect, 43);
+  Answer(kClose, true, kSelect);
+  EXPECT_FALSE(IsDoneElsewhere(selection)) << "its execution needs it";
+  Answer(kClose, true);
+  EXPECT_TRUE(IsDoneElsewhere(selection));
+  EXPECT_TRUE(IsDoneElsewhere(execution));
+  EXPECT_FALSE(IsDoneElsewhere(execution - 1)) << "its own";
+  EXPECT_FALSE(IsDoneElsewhere(rivals));
+  EXPECT_FALSE(IsDoneElsewhere(give(kExecute))) << "it is given again";
+}
+
 TEST_F(Askers, ARefusedSelectionStandsInNobodysWay) {
   for (const bool refused : {false, true}) {
     FromMaster(kMaster, kClose, kSelect);

@@ -10,6 +10,7 @@
 #include "drivers/dnp30/master/master.h"
 #include "port/portqueue.h"
 #include "records/state.h"
+#include "route/askers.h"
 
 namespace {
 
@@ -259,14 +260,15 @@ DNP30DEVPARAM::REQUESTED& RequestOf(DNP30DEVPARAM& device, kit::Bytes frame) {
   return device.m_requested[frame[kControlAt] & 0x0F];
 }
 
-// False for a control that had to wait too long or was cancelled meanwhile.
+// False for a control that had to wait too long, or was cancelled or done elsewhere meanwhile.
 bool MayLeave(int commid, DNP30PORTPARAM& port, kit::Bytes frame) {
   const int index = PeerOf(port, frame);
   if (index < 0 || !HoldsControl(frame)) return true;
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   using REQUESTED = DNP30DEVPARAM::REQUESTED;
   REQUESTED& request = RequestOf(device, frame);
-  const bool wanted = TimeEx2() - request.time <= kit::ControlLife(commid);
+  const bool wanted = TimeEx2() - request.time <= kit::ControlLife(commid) &&
+                      !IsDoneElsewhere(request.control.given);
   if (request.state == REQUESTED::kDropped) request.state = REQUESTED::kOver;
   if (request.state == REQUESTED::kWaits) request.state = REQUESTED::kHasLeft;
   if (wanted)
