@@ -9,6 +9,7 @@
 
 #include "driverkit/points/image.h"
 #include "point/known.h"
+#include "records/state.h"
 
 namespace kit {
 namespace {
@@ -18,6 +19,15 @@ constexpr int kMostInVain = 2;
 constexpr int kLatePauses = 3;  // and no pause is known to be usual before as many
 
 thread_local BroughtPoints::Storing* storing = nullptr;
+
+// That reads the same devices into the same points, or -1.
+int OtherChannel(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const int other = port.InterChannel;
+  const bool same = port.DoubleChannelFlag != 0 && other != commid && IsVeloxPtr(other) &&
+                    SioParam[other].SendHostPort == port.SendHostPort;
+  return same ? other : -1;
+}
 
 }  // namespace
 
@@ -170,7 +180,19 @@ void BroughtPoints::toldChanges(int kind) {
 
 void BroughtPoints::expire(int commid, Batch& batch) {
   if (!std::exchange(batch.valid, false)) return;
-  batch.points.markInvalid(commid);
+  markInvalid(commid, batch.points);
+}
+
+void BroughtPoints::markInvalid(int commid, NotedPoints points) const {
+  if (const int other = OtherChannel(commid); other >= 0) {
+    const BroughtPoints& book = BroughtBy(other, device_);
+    points.sort();
+    points.remove(book.changed_);
+    for (const auto& [key, batches] : book.bringers_)
+      for (const Batch& batch : batches)
+        if (batch.valid) points.remove(batch.points);
+  }
+  points.markInvalid(commid);
 }
 
 void BroughtPoints::asked(int commid, int request, double now, double silence) {
@@ -199,12 +221,12 @@ void BroughtPoints::look(int commid, double seconds, double silence) {
 void BroughtPoints::lose(int commid) {
   for (auto& [key, batches] : bringers_)
     for (Batch& batch : batches) {
-      batch.points.markInvalid(commid);
+      markInvalid(commid, batch.points);
       batch.valid = false;
       batch.age = 0;  // the pause is the device's
       if (batch.pauses < kLatePauses) batch.pauses = 0;
     }
-  changed_.markInvalid(commid);
+  markInvalid(commid, std::exchange(changed_, {}));
 }
 
 }  // namespace kit

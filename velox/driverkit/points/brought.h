@@ -12,7 +12,8 @@
 //
 // Any number will do for a request that brings the same points each time, and for a kind of reports
 // that come again and again. Points that only events bring never age. Either line of a pair may
-// bring them all. The roll call looks at what comes unasked, and at silent devices.
+// bring them all. Two channels have books of their own: what the other one still brings stays
+// valid. The roll call looks at what comes unasked, and at silent devices.
 #pragma once
 
 #include <compare>
@@ -20,6 +21,7 @@
 #include <span>
 #include <vector>
 
+#include "driverkit/points/share.h"
 #include "driverkit/setup/pairmemory.h"
 #include "records/points.h"
 
@@ -29,6 +31,9 @@ namespace kit {
 class NotedPoints {
  public:
   void add(PNT_KIND kind, int point);
+  void add(PNT_KIND kind, const Share& points) {
+    for (int i = 0; i < points.count(); ++i) add(kind, points.at(i));
+  }
   void clear() { runs_.clear(); }
   bool empty() const { return runs_.empty(); }
   void markInvalid(int commid) const;
@@ -96,6 +101,7 @@ class BroughtPoints {
   void look(int commid, double seconds, double silence);
   // The device is silent.
   void lose(int commid);
+  void markInvalid(int commid, NotedPoints points) const;
 
  private:
   // What came together.
@@ -114,13 +120,18 @@ class BroughtPoints {
   void store(Bringer bringer, int number, NotedPoints& points, const Report& report);
   void expire(int commid, Batch& batch);
 
+  friend BroughtPoints& BroughtBy(int commid, int device);
+
   std::map<std::pair<Bringer, int>, std::vector<Batch>> bringers_;
   NotedPoints changed_;
+  int device_ = 0;
   double askedSince_ = -1;  // the change-over of front ends behind which it has been asked
 };
 
 inline BroughtPoints& BroughtBy(int commid, int device) {
-  return OfPair<BroughtPoints>(commid, device);
+  BroughtPoints& book = OfPair<BroughtPoints>(commid, device);
+  book.device_ = device;
+  return book;
 }
 
 // The writers' side: what image.h and events.h write is noted here.

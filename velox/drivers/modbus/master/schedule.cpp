@@ -44,11 +44,13 @@ void ModbusCloseSocket(int commid) {
   CloseNetPort(commid, 0, 0, 0, "modbus", __LINE__);
 }
 
-void SetModbusOneDeviceAllDataInvalid(int commid, const MODBUSDEVDEF& device) {
-  kit::MarkInvalid(commid, PNT_AI, device.ai);
-  kit::MarkInvalid(commid, PNT_AI, device.marks);
-  kit::MarkInvalid(commid, PNT_DI, device.di);
-  kit::MarkInvalid(commid, PNT_PI, device.pi);
+void SetModbusOneDeviceAllDataInvalid(int commid, int index, const MODBUSDEVDEF& device) {
+  kit::NotedPoints points;
+  points.add(PNT_AI, device.ai);
+  points.add(PNT_AI, device.marks);
+  points.add(PNT_DI, device.di);
+  points.add(PNT_PI, device.pi);
+  kit::BroughtBy(commid, index).markInvalid(commid, points);
 }
 
 // What the kit's cycle asks of a port.
@@ -61,7 +63,7 @@ class Devices {
 
   void silent(int i) {
     MODBUSDEVDEF& device = port_.devices[i];
-    SetModbusOneDeviceAllDataInvalid(commid_, device);
+    SetModbusOneDeviceAllDataInvalid(commid_, i, device);
     device.followUps.Apq9100ReadDiWriteFixFlag = 0;
     // One that nobody asks needn't rest, and tells nothing about its line.
     if (!IsPolled(port_, device)) return device.watch.forget(TimeEx2());
