@@ -11,7 +11,7 @@ import configtool
 import sandbox
 from configtool import OFF, ON, SELECT
 from nodepeer import NodePeer
-from sandbox import LOCAL, wait_for
+from sandbox import LOCAL, PEERS, wait_for
 
 ANALOGS = [-2, -70000, 12.5, 65535, -3, 65533, 100000, 200, 0x1234, 0x2345, 0x0345, 0x2127]
 DIGITALS = [0, 0, 1, 0, 0, 1, 0, 1] + [1] + [0] * 7 + [0, 1] + [0] * 6
@@ -40,9 +40,9 @@ class Plc(unittest.TestCase):
     def setUp(self):
         self.serve()
 
-    def serve(self, clients=None):
+    def serve(self, **how):
         self.plc = self.enterContext(NodePeer("s7plc.js"))
-        self.plc.ask("serve", areas=memory(), clients=clients)
+        self.plc.ask("serve", areas=memory(), **how)
 
     def start(self, changes=None, ports=(), files=None):
         self.gateway = sandbox.start(sandbox.site("snap7client", changes, ports=ports))
@@ -157,6 +157,24 @@ class Plc(unittest.TestCase):
         self.tool.send_control(40, 2, ON)
         self.holds("DB5", 10, "a6")
         self.tool.expect(40, analog=ANALOGS)
+
+    def test_of_a_pair_that_only_writes_the_line_that_has_the_plc_is_used(self):
+        both = {"SNAP7CLIENT,,,": "SNAP7CLIENT,40,42,", ",adp,": ",,"}
+        lines = sandbox.site("snap7client", both)["config.ini"].decode("gb2312")
+        second = lines[lines.index("portbegin,40,"):lines.index("portbegin,41,")]
+        second = second.replace("n,40,102," + LOCAL, "n,42,102," + PEERS[0])
+        self.start(both, ports=[second])
+        self.gateway.wait_log("front end A sends")
+        for address in PEERS[0], LOCAL, PEERS[0]:
+            self.plc.stop()
+            self.serve(at=address)
+
+            def written(kind, register, value, area, at, wanted):
+                master(kind, register, value)
+                return self.plc.ask("get", area=area)[2 * at:].startswith(wanted)
+            wait_for(lambda: written(4, 201, 300, "DB300", 6, "43960000"), "a set point")
+            wait_for(lambda: written(4, 200, 5, "DB300", 0, "0005"), "another one")
+            wait_for(lambda: written(0, 0, 1, "DB5", 10, "a5"), "a control")
 
     def test_tshark_reads_the_tsaps_and_the_password(self):
         out = self.enterContext(tempfile.TemporaryFile("w+"))

@@ -10,9 +10,11 @@
 #include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "driverkit/controls/passdown.h"
+#include "drivers/bridges/otherline.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "drivers/bridges/snap7client/snap7client.h"
 #include "point/pointimage.h"
+#include "port/iopass.h"
 #include "records/state.h"
 #include "route/bysource.h"
 
@@ -176,6 +178,15 @@ bool BorrowReader(Port& port, std::unique_lock<std::mutex>& turn) {
   return turn.owns_lock();
 }
 
+// Where no read tells that a line is dead, a command does: the next one leaves over the pair's
+// other line.
+void LeaveLine(const Port& port) {
+  const VeloxLock lock;
+  const int other = bridges::OtherLineOf(port.commid);
+  if (other >= 0 && SioParam[other].OpenFlag == kPortOpen && OnlyWrites(port))
+    SetPortOpen(port.commid, false);
+}
+
 // Commands have a connection of their own. A PLC that has none left for them gets them over that
 // for reads, and is asked for another one now and then only: it may leave the call without an
 // answer. The clock makes no connection.
@@ -186,7 +197,11 @@ s7::Client& ClientFor(Port& port, const Order& order, std::unique_lock<std::mute
   const bool calls = order.what != Order::kClock;
   const bool borrows = port.refused && (!calls || now - *port.refused < kBetweenTries);
   if (borrows && BorrowReader(port, turn)) return *port.S7Client;
-  if (!calls || CliConnect_writer(port) || !BorrowReader(port, turn)) return own;
+  if (!calls || CliConnect_writer(port)) return own;
+  if (!BorrowReader(port, turn)) {
+    LeaveLine(port);
+    return own;
+  }
   port.refused = now;
   return *port.S7Client;
 }
@@ -199,6 +214,7 @@ void CarryOut(Port& port, Order& order) {
   if (isClock) return SetClock(client);
   if (order.what == Order::kConnect || !MayLeave(port, order)) return;
   const bool written = Write(port, client, order);
+  if (!written && !Cli_GetConnected(client)) LeaveLine(port);
   if (order.what == Order::kBit) {
     if (written) ConsolePrint("snap7 yk set bit %d OK!", order.data[0]);
     const VeloxLock lock;

@@ -143,15 +143,20 @@ void MakeSnap7_ClientCommand(Port& port, Read& read) {
 
 }  // namespace
 
-bool HasReads(const Port& port) {
+// Then the port is open: only a command finds out whether the PLC is there.
+bool OnlyWrites(const Port& port) {
   const Device& device = port.m_psDevices[0];
-  return std::ranges::any_of(port.m_achSendQuence,
-                             [&device](char letter) { return KindOf(device, letter) >= 0; });
+  return SioParam[port.commid].NetType != NET_SERIAL &&
+         std::ranges::none_of(port.m_achSendQuence,
+                              [&device](char letter) { return KindOf(device, letter) >= 0; });
 }
 
 void FindNextSnap7_ClientCommand(Port& port, double now) {
   if (!port.S7Client) return;
   Device& device = port.m_psDevices[0];
+  // A command that found no PLC has closed it, and now the other line of the pair is in use.
+  if (SioParam[port.commid].CurrentPort != port.commid && OnlyWrites(port))
+    SetPortOpen(port.commid, true);
   std::optional<Read> read;
   if (port.read && port.read->finished) read.swap(port.read);
   if (GetFendTxdFlag() <= 0) {  // the twin hears it

@@ -140,7 +140,7 @@ void Snap7CloseConnect(Port& port);
 void Say(const std::string& text);  // as a protocol's and as a general debug text
 
 // polling.cpp
-bool HasReads(const Port& port);
+bool OnlyWrites(const Port& port);
 void FindNextSnap7_ClientCommand(Port& port, double now);
 void RunReader(Port& port, kit::Stop& stop);
 

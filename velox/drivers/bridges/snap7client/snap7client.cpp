@@ -79,7 +79,6 @@ void Snap7_ClientReadProtocolConfig(int commid, char* configbuf, int len) {
   if (port == nullptr) return;
   port->commid = commid;
   port->m_sYkConfig.resize(SioParam[commid].m_psVelox->YkYtNum);
-  port->m_sYsConfig.resize(SioParam[commid].m_psVelox->AoCtrlNum + 1);
 
   kit::Items items = kit::Items::Protocol(configbuf, len);
   port->status = kit::StatusPoints::Read(items);
@@ -100,6 +99,9 @@ void Snap7_ClientReadConfig(int commid) {
   Port* port = PortOf(commid);
   if (port == nullptr || port->m_psDevices.empty() || port->S7Client) return;
   const Device& device = port->m_psDevices[0];
+  // Both lines of a pair write the main port's set points.
+  const int main = SioParam[commid].MasterPort;
+  port->m_sYsConfig.resize(SioParam[IsVeloxPtr(main) ? main : commid].m_psVelox->AoCtrlNum + 1);
   SNAP7_CLIENTGetDevParamFromTemplateFile(*port, "inf/" + device.m_szTemplateName + ".inf", 0);
   OfferAddresses(*port);
   if (device.m_bPasswordFlag && device.m_u8Password.empty())
@@ -110,8 +112,7 @@ void Snap7_ClientReadConfig(int commid) {
                      [port] { port->S7Client->interrupted = true; });
   port->writer.start([port](kit::Stop& stop) { RunWriter(*port, stop); },
                      [port] { port->S7Client_write->interrupted = true; });
-  // Without reads, only a command finds out whether the PLC is there.
-  SetPortOpen(commid, !HasReads(*port) && SioParam[commid].NetType != NET_SERIAL);
+  SetPortOpen(commid, OnlyWrites(*port));
 }
 
 // Values come from the reading thread alone.

@@ -91,6 +91,19 @@ TEST(Snap7Template, AUnitThatCannotBeReadKeepsItsPlace) {
   EXPECT_EQ(setPoints.at(1).address, 9);
 }
 
+// Either of the two may stand first.
+TEST(Snap7Template, OfAPairBothLinesWriteTheMainPortsSetPoints) {
+  for (const char* pair : {"1,2", "2,1"}) {
+    std::vector<BenchPort> lines = Lines("", 2);
+    for (BenchPort& line : lines) line.pair = pair;
+    const PortBench bench(lines, {{"inf/S7-1200.inf", "2,YSCMD,7,8,132\n,,7,9,132"}});
+    for (const int line : {0, 1}) {
+      const auto& setPoints = kit::AddressesOf(line, kit::AddressSystem::kS7)->setPoints;
+      EXPECT_EQ(setPoints.at(1).address, 9) << pair << line;
+    }
+  }
+}
+
 TEST(Snap7Polling, TheSequenceChoosesTheListsAndEachWalksItsEntries) {
   Bench bench("aaxdp", "1,YCCMD,1,0,1,132,1,1,1,132,1,2,1,132\n1,YMCMD,1,0,1,132");
   std::string reads;
