@@ -1,14 +1,18 @@
 // The reporting station: the port's analogs under the codes of its first device, every cycle and
-// at the top of every hour. Nothing waits for the platform's answer.
+// at the top of every hour. Nothing waits for the platform's answer. An hour that ends while the
+// platform is away is told when it is back.
 #include <chrono>
 #include <cmath>
+#include <deque>
 
 #include "base/debugtext.h"
 #include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "driverkit/points/source.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/environment/hj212/port.h"
 #include "port/portqueue.h"
+#include "records/state.h"
 
 namespace hj212 {
 namespace {
@@ -21,6 +25,7 @@ constexpr int kLatestSecond = 55;  // of the minute in which the hour is reporte
 constexpr int kAsksAnswer = 1, kInPackets = 2, kEdition2017 = 4;
 // The standard allows a packet 1024 bytes, of which the fields before the data take up to 130.
 constexpr std::size_t kPacketData = 890;
+constexpr std::size_t kMostHours = 7 * 24;
 
 struct Factor {
   std::string code;
@@ -108,29 +113,51 @@ void MakeProvHJ212Command(int commid, const HJ212DEVDEF& device, const DAY_TIME&
 }
 
 // The hour's "average" is the value at its end.
-void MakeProvHJ212HourCommand(int commid, const HJ212DEVDEF& device, const DAY_TIME& now) {
-  UdpSendDebug("MakeProvHJ212HourCommand Start ...", kDebugProtocol);
+Message HourOf(int commid, const HJ212DEVDEF& device, const std::string& hour) {
   Message message;
-  message.fields = FieldsOf(device, now, "2061");
   message.flag |= kAsksAnswer;
-  message.time = "DataTime=" + HourBefore(now);
+  message.time = "DataTime=" + hour;
   for (const Factor& f : FactorsOf(commid, device))
     message.groups.push_back(f.code + "-Avg=" + f.value + "," + f.code + "-Flag=" + f.flag);
-  Queue(commid, message);
+  return message;
+}
+
+void MakeProvHJ212HourCommand(int commid, const HJ212DEVDEF& device, const DAY_TIME& now,
+                              Message hour) {
+  UdpSendDebug("MakeProvHJ212HourCommand Start ...", kDebugProtocol);
+  hour.fields = FieldsOf(device, now, "2061");
+  Queue(commid, hour);
+}
+
+// Of a pair either line may tell them, and the one in use keeps them.
+std::deque<Message>& Kept(int commid) { return kit::OfPair<std::deque<Message>>(commid, 0); }
+
+bool MayKeep(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  return port.OpenFlag != kPortOpen && port.CurrentPort == commid && GetFendTxdFlag() > 0;
 }
 
 }  // namespace
 
 void FindNextProvHJ212Command(int commid, HJ212PORTDEF& port, double now) {
   const DAY_TIME local = LocalNow();
+  const HJ212DEVDEF& device = port.devices[0];
   const bool heard = port.firstValues.there(commid, now, {PNT_AI});
-  if (!environment::MayReport(commid)) return;
-  if (port.realTime.due(now)) MakeProvHJ212Command(commid, port.devices[0], local);
-  if (local.Min != 0 || (!heard && local.Sec < kLatestSecond)) return;
-  if (std::string hour = HourBefore(local); hour != port.hourTold) {
-    port.hourTold = std::move(hour);
-    MakeProvHJ212HourCommand(commid, port.devices[0], local);
+  const bool tells = environment::MayReport(commid);
+  if (tells && port.realTime.due(now)) MakeProvHJ212Command(commid, device, local);
+  if (auto& kept = Kept(commid); tells && !kept.empty()) {
+    MakeProvHJ212HourCommand(commid, device, local, std::move(kept.front()));
+    kept.pop_front();
   }
+  if (local.Min != 0 || (!heard && local.Sec < kLatestSecond)) return;
+  std::string hour = HourBefore(local);
+  if (hour == port.hourTold || !(tells || MayKeep(commid))) return;
+  Message message = HourOf(commid, device, hour);
+  port.hourTold = std::move(hour);
+  if (tells) return MakeProvHJ212HourCommand(commid, device, local, std::move(message));
+  auto& kept = Kept(commid);
+  kept.push_back(std::move(message));
+  if (kept.size() > kMostHours) kept.pop_front();
 }
 
 }  // namespace hj212

@@ -18,21 +18,27 @@ using testing::IsEmpty;
 constexpr double kHalfPastNine = 1704418200;  // 2024-01-05 09:30:00 at UTC+8
 
 struct Station : PortBench {
-  explicit Station(int analogs, const std::string& codes = "2,YC,w01001,1,\n,,w21003,1,\n")
-      : PortBench({BenchPort{.protocol = "bypass", .analogs = 200},
-                   BenchPort{.protocol = "HJ212",
-                             .settings = "0,0,,,1,A1,32,2011,123456,2,0,dev,end",
-                             .forwarding = true,
-                             .analogs = analogs}},
+  explicit Station(int analogs, const std::string& codes = "2,YC,w01001,1,\n,,w21003,1,\n",
+                   const std::string& pair = ",")
+      : PortBench({BenchPort{.protocol = "bypass", .analogs = 200}, Line(analogs, pair),
+                   Line(analogs, pair)},
                   {{"inf/dev.inf", codes}}) {
+    close(2);
     setenv("TZ", "CST-8", 1);
     tzset();
     SetTestClock(kHalfPastNine + 0.0155);
   }
-  std::vector<std::string> lines(std::chrono::milliseconds time) {
+  static BenchPort Line(int analogs, const std::string& pair) {
+    return {.protocol = "HJ212",
+            .settings = "0,0,,,1,A1,32,2011,123456,2,0,dev,end",
+            .pair = pair,
+            .forwarding = true,
+            .analogs = analogs};
+  }
+  std::vector<std::string> lines(std::chrono::milliseconds time, int port = 1) {
     run(time);
     std::vector<std::string> lines;
-    std::istringstream frames(sent(1));
+    std::istringstream frames(sent(port));
     for (std::string hex; std::getline(frames, hex, '|');)
       lines.emplace_back(environment::CharactersOf(FromHex(hex)));
     return lines;
@@ -88,6 +94,36 @@ TEST(Hj212Reports, TheHourIsToldOnceWhateverTheClockDoes) {
     for (const std::string& line : station.lines(30s)) hours += line.find("CN=2061") != line.npos;
   }
   EXPECT_EQ(hours, 1u);
+}
+
+TEST(Hj212Reports, HoursThatEndWhileThePlatformIsAwayAreToldWhenItIsBack) {
+  Station station(1);
+  const double ten = kHalfPastNine + 1800;
+  station.close(1);
+  for (const int hour : {0, 1, 2}) {
+    SetTestClock(ten + 3600 * hour);
+    station.setAnalog(0, static_cast<float>(hour));
+    station.run(61s);
+    station.setAnalog(0, 99);
+  }
+  station.open(1);
+  EXPECT_THAT(station.lines(5s),
+              ElementsAre(HasSubstr("CN=2011"), HasSubstr("DataTime=20240105090000;w01001-Avg=0."),
+                          HasSubstr("DataTime=20240105100000;w01001-Avg=1."),
+                          HasSubstr("DataTime=20240105110000;w01001-Avg=2.")));
+  EXPECT_THAT(station.lines(58s), ElementsAre(HasSubstr("CN=2011")));
+}
+
+TEST(Hj212Reports, AnHourThatBothLinesOfAPairHaveMissedIsToldOnceOverEither) {
+  Station station(1, "1,YC,w01001,1,\n", "2,3");
+  station.setAnalog(0, 7.2f);
+  station.close(1);
+  SetTestClock(kHalfPastNine + 1800);
+  station.run(61s);
+  station.open(2);
+  EXPECT_THAT(station.lines(5s, 2), ElementsAre(HasSubstr("CN=2011"), HasSubstr("CN=2061")));
+  station.open(1);
+  EXPECT_THAT(station.lines(5s), ElementsAre(HasSubstr("CN=2011")));
 }
 
 // Behind a start in the hour's first minute, as the twin may have told it already.
