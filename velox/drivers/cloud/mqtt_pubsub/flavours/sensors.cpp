@@ -36,20 +36,16 @@ std::vector<Point> Listed(const Port& port, const Device& device, Kinds kinds, b
   return points;
 }
 
-// Changes of many devices at once would be more than some platforms take in a second. So the
-// devices of a port look for theirs apart.
-bool TakeLook(Port& port, Device& device, double now) {
+// The device's changes are due. Those of many devices at once would be more than some platforms
+// take in a second, so they leave apart.
+bool TakeChanges(const Port& port, Device& device, double now) {
   double& last = device.realdatapublishTime;
   if (!port.outbox.takes(port)) {
     last = std::max(last, now - kChangeSeconds);  // it keeps its turn, and isn't late
     return false;
   }
-  if (!kit::Passed(now, last, kChangeSeconds) ||
-      !port.looks.lets(now, now - last - kChangeSeconds, kChangeSeconds))
-    return false;
-  last = now;
-  port.looks.begun(now, kChangeSeconds / static_cast<double>(port.m_psDevices.size()));
-  return true;
+  return port.changes.lets(now, now - last - kChangeSeconds, kChangeSeconds) &&
+         TakePeriod(now, last, kChangeSeconds);
 }
 
 std::string Readings(const Port& port, const Device& device, const std::vector<Point>& points) {
@@ -112,14 +108,15 @@ void BianpozhiliTick(Port& port, Device& device, double now) {
 
 void DovcommonTick(Port& port, Device& device, double now) {
   const bool wholeSet = device.takeCycle(now);
-  if (!wholeSet && !TakeLook(port, device, now)) return;
+  if (!wholeSet && !TakeChanges(port, device, now)) return;
   const std::vector<Point> points = Listed(port, device, {PNT_AI, PNT_DI, PNT_PI}, wholeSet);
   const std::string topic = GatewayTopic(port, device), text = Readings(port, device, points);
   // What changes while there is no broker waits; the whole set comes again.
-  if (!port.outbox.takes(port))
-    Publish(port, topic, text);
-  else if (port.outbox.send(port, topic, text))
-    for (const Point& point : points) ForgetChange(port, point);
+  if (!port.outbox.takes(port)) Publish(port, topic, text);
+  if (!port.outbox.send(port, topic, text)) return;
+  for (const Point& point : points) ForgetChange(port, point);
+  if (!wholeSet)
+    port.changes.begun(now, kChangeSeconds / static_cast<double>(port.m_psDevices.size()));
 }
 
 }  // namespace pubsub
