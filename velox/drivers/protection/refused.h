@@ -1,8 +1,8 @@
-// What a relay may refuse while it is busy, or answer with nothing, as an interrogation. That leaves
-// again, ever more seldom: some say no to it, or have nothing to tell, for good.
+// What a busy relay refuses, or answers with nothing, leaves again, ever more seldom: some say no
+// to it, or have nothing to tell, for good.
 //
-//     device.states.hears(false, now);                       // at its "no", or its end
-//     if (device.states.leavesAgain(now)) Queue(...);        // on every tick
+//     device.clock.hears(false, now);                        // it has said no
+//     if (device.clock.leavesAgain(now)) Queue(...);         // on every tick
 #pragma once
 
 #include <algorithm>
@@ -12,11 +12,15 @@
 
 namespace protection {
 
-class Refused {
+template <int kGrowth>
+class AskedAgain {
  public:
+  // What leaves meanwhile for another reason changes nothing.
   void hears(bool yes, double now) {
-    rest_ = yes ? 0 : std::max(2 * rest_, kFirstRest);
-    since_ = yes ? std::nullopt : std::optional(now);
+    if (yes) *this = {};
+    if (yes || since_) return;
+    rest_ = std::max(kGrowth * rest_, kFirstRest);
+    since_ = now;
   }
   bool leavesAgain(double now) {
     const bool rested = since_ && kit::Passed(now, *since_, rest_);
@@ -29,5 +33,9 @@ class Refused {
   std::optional<double> since_;
   double rest_ = 0;
 };
+
+using Refused = AskedAgain<2>;
+// Of an interrogation. A relay that needs a minute to begin with it begins anew each time.
+using NoStates = AskedAgain<4>;
 
 }  // namespace protection

@@ -97,7 +97,7 @@ struct DEVDEF : Device {
   BYTE scan = 0;
   bool clockDue = false, interrogationDue = false, listDue = false;
   protection::Refused clock, interrogation;
-  protection::Refused states;         // it has taken its interrogation, and told none
+  protection::NoStates states;        // it has taken its interrogation, and told none
   std::optional<double> statesSince;  // when it was asked for these, until it tells them or ends
   bool ignoresClock = false;  // so it gets it at the regular times only, and no more when linked
   bool pollOwed = false;      // a request went last, perhaps before a reset

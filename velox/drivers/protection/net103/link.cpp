@@ -5,6 +5,7 @@
 #include "base/debugtext.h"
 #include "base/log.h"
 #include "base/time/xtime.h"
+#include "drivers/protection/brought103.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
 #include "port/portqueue.h"
@@ -30,10 +31,21 @@ struct Piece {
 
 void PrintUnknownType() { DebugPrint("没有判断的数据类型,356"); }
 
+// What it was interrogated for. That may look like the answer to a read.
+bool TellsStates(const NET103PORTPARAM& port, const Asdu& asdu, bool asked) {
+  const bool read = asdu.type() == iec103::kGenericData && asdu.cot() == iec103::kRead;
+  return protection::TellsStates(asdu) ||
+         (asked && port.askedForAll && read && (asdu.ngd() & port.dialect.setsMask) != 0);
+}
+
 void Heard(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
   port.donlinetime = TimeEx2();
   // A link test may be answered by the relay's station.
   const int asked = port.wAskedAddr == device.bStartProtectAddr ? port.askedGroup : -1;
+  if (TellsStates(port, asdu, asked >= 0)) {
+    device.brought = true;
+    device.states.hears(true, port.donlinetime);
+  }
   if (asdu.size() != 0 && device.outage.ends(port.donlinetime, asdu, asked))
     device.extraPolls = kEveryPoll;
   port.roll.answered(port.donlinetime, device.index, device.watch);
@@ -56,9 +68,10 @@ bool AnswerIsDue(const NET103PORTPARAM& port, const DEVICEDEF& device) {
 }
 
 // After the relay's words have been used. Any of them answers an ordinary command.
-void EndWait(const NET103PORTPARAM& port, const DEVICEDEF& device) {
-  if (device.bStartProtectAddr == port.wAskedAddr && !AnswerIsDue(port, device))
-    kit::Answered(port.commid);
+void EndWait(NET103PORTPARAM& port, DEVICEDEF& device) {
+  if (device.bStartProtectAddr != port.wAskedAddr || AnswerIsDue(port, device)) return;
+  kit::Answered(port.commid);
+  EndInterrogation(port, device);
 }
 
 void ProcessASDU5(DEVICEDEF& device, const Asdu& asdu) {

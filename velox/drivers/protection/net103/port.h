@@ -35,6 +35,7 @@
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/net103/records.h"
 #include "drivers/protection/outage.h"
+#include "drivers/protection/refused.h"
 #include "drivers/protection/settingswrite.h"
 #include "records/points.h"
 #include "stacks/iec103/generic.h"
@@ -181,6 +182,8 @@ struct DEVICEDEF {
   int missed = 0;  // exchanges in a row
   protection::Outage outage;
   unsigned extraPolls = kEveryPoll;
+  bool brought = false;  // its last interrogation has: some state
+  protection::NoStates states;
   BYTE bSCN = 0;
   int iNextCounter = 0;      // where a reply goes on that the one before has announced
   bool readFixStep = false;  // a single setting is being read
@@ -239,9 +242,10 @@ struct NET103PORTPARAM {
   kit::ControlsUnderWay underWay{TAG::kControl};
   kit::CommandsFirst commands;
   protection::ControlOrders orders;
-  TAG asked;            // the command that left last
-  Octets askedAsdu;     // it, when it writes settings
-  BYTE askedGroup = 0;  // its group, when it reads one
+  TAG asked;                 // the command that left last
+  Octets askedAsdu;          // it, when it writes settings
+  BYTE askedGroup = 0;       // its group, when it reads one
+  bool askedForAll = false;  // it is an interrogation, and under way
 
   protection::HostQueue toHost;
   int m_iVeloxCommid = 0;  // the protection host's port that gets the settings
@@ -286,6 +290,8 @@ void PrintStranger(const NET103PORTPARAM& port, BYTE address);
 // --- schedule.cpp
 
 bool QueueClock(NET103PORTPARAM& port, WORD address);
+// The command on the line is over. An interrogation that has brought nothing leaves again.
+void EndInterrogation(NET103PORTPARAM& port, DEVICEDEF& device);
 
 // --- generic.cpp
 

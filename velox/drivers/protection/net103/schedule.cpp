@@ -131,6 +131,8 @@ bool AskExtra(NET103PORTPARAM& port, int poll, double now) {
 }
 
 void Rotate(NET103PORTPARAM& port, double now) {
+  for (DEVICEDEF& device : port.sDeviceCfg)
+    if (device.states.leavesAgain(now)) device.extraPolls |= 1U << POLL_ALL;
   const int polls = (port.si ? POLL_FAULTS : POLL_LINK) + 1;
   for (int i = 0; i < polls; ++i) {
     const int poll = (port.CurCmdIdx + i) % polls;
@@ -266,6 +268,9 @@ void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double
   }
   if (port.asked.purpose == TAG::kReading) ReadingLeaves(port, asdu, port.asked.mark);
   port.askedGroup = asdu.firstGroup();
+  port.askedForAll = asdu.cot() == iec103::kInterrogated;
+  if (DEVICEDEF* device = port.device(port.wAskedAddr); device != nullptr && port.askedForAll)
+    device->brought = false;
   if (asdu.type() != iec103::kClock) {
     line.bytes(command.frame);
     return;
@@ -284,6 +289,7 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
                   if (!last) return;
                   InitNet103CommandBuffer(port);
                   if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
+                    EndInterrogation(port, *device);
                     port.roll.missed(device->index);
                     device->outage.misses(now, port.askedGroup);
                     if (++device->missed >= kMissed)
@@ -298,6 +304,10 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
 }
 
 }  // namespace
+
+void EndInterrogation(NET103PORTPARAM& port, DEVICEDEF& device) {
+  if (std::exchange(port.askedForAll, false)) device.states.hears(device.brought, TimeEx2());
+}
 
 bool QueueClock(NET103PORTPARAM& port, WORD address) {
   const BYTE function = port.headed() ? iec103::kGlobalFunction : iec103::kGenericFunction;

@@ -87,7 +87,7 @@ std::optional<Target> TargetOf(Port& port, const Control& control) {
     DebugPrint("ykyt point cannt arrange in config");
     return std::nullopt;
   }
-  if (!device->Initdata) {
+  if (device->isInterrogated()) {
     ConsolePrint("pPortParam->sDeviceCfg[%d].Initdata = %d\n", device->index, 0);
     return std::nullopt;
   }

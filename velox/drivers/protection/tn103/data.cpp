@@ -107,6 +107,7 @@ void EndOfReading(Port& port, const Device& device, const Asdu& asdu, int lastGr
 void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asdu) {
   const auto storing = protection::Brings(port.commid, device.index, asdu);
   if (asdu.cot() == iec103::kInterrogated) device.broughtAt = TimeEx2();
+  device.brought |= protection::TellsStates(asdu);
   const DAY_TIME now = LocalNow();
   iec103::SetWalk walk{asdu, kDialect};
   DataSet set;

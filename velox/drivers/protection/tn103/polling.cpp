@@ -142,16 +142,18 @@ bool InitDeviceDatacmd(Port& port) {
 }
 
 bool Offer(Port& port, int command, Device& device) {
-  if (!device.bResetOk || !device.Initdata) return false;
+  if (!device.bResetOk || device.isInterrogated()) return false;
   if (command < kPolls)
     return Ask(port, device, kit::kPoll,
                iec103::GenericRead(device.address, iec103::kReadGroup, 0, kPolledGroups[command]),
                kPolledGroups[command]);
-  if (!device.interrogation.due() ||
+  const bool due = device.interrogation.due();
+  if (!device.Initdata || (!due && !device.again) ||
       !Ask(port, device, kit::kCommand, iec103::Interrogation(device.address, device.bSCN++),
-           protection::kAllGroups))
+           due ? protection::kAllGroups : kit::RollCall::kUnnamed))
     return false;
-  device.Initdata = false;
+  device.again = !due;
+  device.Initdata = device.brought = false;
   device.broughtAt = TimeEx2();
   device.interrogation.CmdTimerCnt = 0;
   return true;
@@ -185,6 +187,7 @@ void FindNextTn103Command(Port& port) {
     const bool tooLong = ++device.interrogation.CmdTimerCnt > kLongestInterrogation;
     if (!device.Initdata && (tooLong || kit::Passed(TimeEx2(), device.broughtAt, kSaidAll)))
       EndInterrogation(device);
+    device.again |= device.Initdata && device.states.leavesAgain(TimeEx2());
   }
   if (!port.commands.letRequestIn(port.commid, TimeEx2()) || port.sDeviceCfg.empty()) return;
   if (port.udp()) return Announce(port);
@@ -293,7 +296,8 @@ void InitTn103CommandBuffer(Port& port) {
   for (Device& device : port.sDeviceCfg) {
     device.interrogation = port.CmdTime[kInterrogation];
     device.Initdata = true;
-    device.resetTried = false;
+    device.resetTried = device.again = false;
+    device.states = {};
     device.sDisturbanceParam = {};
   }
   port.iPAiPntNo = port.iPDiPntNo = 1;
@@ -314,12 +318,15 @@ bool QueueClock(Port& port, BYTE address) {
 
 void EndInterrogation(Device& device) {
   device.Initdata = true;
+  device.again = false;
   device.interrogation.CmdTimerCnt = 0;
+  device.states.hears(device.brought, TimeEx2());
 }
 
 // It has started, or is back: what it told before may have changed unheard.
 void BeginAnew(Port& port, Device& device) {
   device.bResetOk = device.Initdata = true;
+  device.states = {};
   device.interrogation.CmdTimerCnt = device.interrogation.CmdTimerConst;
   for (int i = 0; i < kPolls; ++i) port.CmdTime[i].CmdTimerCnt = port.CmdTime[i].CmdTimerConst;
   port.roundAgain |= port.CurCmdIdx < kPolls && device.index < port.CurDeviceIdx;
@@ -348,7 +355,7 @@ void Tn103SendSystemTime(int commid) {
   tn103::Port* port = tn103::PortOf(commid);
   if (port == nullptr) return;
   for (const tn103::Device& device : port->sDeviceCfg)
-    if (device.Initdata) tn103::QueueClock(*port, device.address);
+    if (!device.isInterrogated()) tn103::QueueClock(*port, device.address);
 }
 
 extern constinit const FUNCTION_CALL Tn103Driver = {

@@ -25,6 +25,7 @@
 #include "drivers/protection/controlorders.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/outage.h"
+#include "drivers/protection/refused.h"
 #include "drivers/protection/settingswrite.h"
 #include "drivers/protection/tn103/model.h"
 #include "records/points.h"
@@ -128,6 +129,10 @@ struct TN103DEVICEDEF {
   TN103CMDDEF interrogation;
   bool Initdata = true;  // no interrogation is under way
   double broughtAt = 0;  // when that began, or has brought something
+  bool brought = true;   // it has told a state since then
+  protection::NoStates states;
+  bool again = false;  // it is merely interrogated once more, and does all else meanwhile
+  bool isInterrogated() const { return !Initdata && !again; }
   BYTE bSCN = 0;
 
   std::vector<BoardState> boards;

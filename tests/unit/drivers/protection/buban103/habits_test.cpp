@@ -480,10 +480,10 @@ TEST(Buban103Habits, ARelayThatHasNoStatesYetIsInterrogatedAgain) {
   } cases[] = {
       {"it has them", 0, 0, 2, 1},
       {"is busy for 3 s", 3, 0, 8, 2},
-      {"for 20 s", 20, 0, 40, 4},
+      {"for 20 s", 20, 0, 36, 3},
       {"needs a minute to begin", 0, 60, 65, 1},
       {"takes its interrogation, and forgets it", 20, 0, 100, 2, false},
-      {"never has any", 1e9, 0, 1e9, 10},
+      {"never has any", 1e9, 0, 1e9, 8},
   };
   for (const auto& [what, hasStates, begins, within, interrogations, ends] : cases) {
     Feeders line(2);

@@ -184,10 +184,48 @@ TEST(Net103Line, LateAnswersAreNoOutage) {
     if (!answer.empty()) port.say(std::exchange(answer, ""));
     for (const std::string& request : port.asked(90ms, Relays::kNobody)) {
       asked.push_back(request);
-      answer = Format("0A 81 2A %02X FE F1 00 00", FromHex(request).at(3));
+      answer = Relays::Answer(FromHex(request));
     }
   }
   EXPECT_THAT(asked, Contains(::testing::StartsWith(Interrogation(2))).Times(1));
+}
+
+// As one that has just got its power back. It ends an interrogation without a word, or ignores it.
+TEST(Net103Line, ARelayThatHasNoStatesYetIsInterrogatedAgain) {
+  constexpr int kNever = 9999;
+  const struct {
+    int busy;  // seconds
+    bool answers;
+    int within, interrogations;
+  } cases[] = {{0, true, 2, 1},    {3, true, 8, 2},           {20, true, 36, 3},
+               {20, false, 36, 4}, {kNever, true, kNever, 6}, {kNever, false, kNever, 6}};
+  for (const int version : {1, 2, 3}) {
+    for (const auto& [busy, answers, within, interrogations] : cases) {
+      SCOPED_TRACE(Format("version %d, busy for %d s, answers: %d", version, busy, answers));
+      Relays port(Net103(version, "5,0,0,900,0"));
+      int told = kNever, count = 0, read = 0;
+      for (int tick = 0; tick < 870 * 33; ++tick) {
+        const int second = tick / 33;
+        for (const std::string& request : port.asked(30ms, Relays::kNobody)) {
+          const std::vector<BYTE> asdu = FromHex(request);
+          const int to = asdu.at(3);
+          const bool all = asdu[2] == 9;
+          count += all && to == 1;
+          read += !all && to == 1;
+          if (all && to == 1 && second < busy) {
+            if (answers) port.say(Format("08 81 0A 01 FF 00 %02X", asdu.back()));
+            continue;
+          }
+          port.say(asdu[0] == 0x14 ? Relays::Identity(to) : Relays::Answer(asdu));
+          if (all) port.say(Format("08 81 0A %02X FF 00 %02X", to, asdu.back()));
+          if (all && to == 1) told = std::min(told, second);
+        }
+      }
+      EXPECT_LE(told, within);
+      EXPECT_LE(count, interrogations);
+      EXPECT_GT(read, 80);
+    }
+  }
 }
 
 // Relay 4 answers, and the others are dead.

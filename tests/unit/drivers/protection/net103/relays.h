@@ -88,8 +88,14 @@ class Relays {
   static std::string Identity(int relay) {
     return Format("05 81 05 %02X FE 04", relay) + Times(13, " 20");
   }
-  // The ASDUs that leave in this time. Those for the relay `alive` are answered with nothing new,
-  // but for the reads of the groups that it doesn't have.
+  // An interrogation brings a state that has no point, and all else nothing new.
+  static std::string Answer(const std::vector<BYTE>& asdu) {
+    return Format(asdu.at(2) == 9 ? "0A 81 09 %02X FE F5 00 01 63 01 01 09 01 01 01"
+                                  : "0A 81 2A %02X FE F1 00 00",
+                  asdu.at(3));
+  }
+  // The ASDUs that leave in this time. Those for the relay `alive` are answered, but for
+  // the reads of the groups that it doesn't have.
   Frames asked(std::chrono::milliseconds time = 300ms, int alive = kAll,
                const std::set<int>& missing = {}) {
     Frames asdus;
@@ -102,11 +108,10 @@ class Relays {
       const int to = frame.at(headed_ ? 14 : 3);
       if (alive != kAll && to != alive) continue;
       if (frame.size() > head + 8 && missing.contains(frame[head + 8])) continue;
-      const std::string nothing = Format("0A 81 2A %02X FE F1 00 00", to);
-      bench.receive(headed_            ? packet(to, frame.size() > head ? nothing : "")
-                    : frame[0] == 0x14 ? Identity(to)
-                                       : nothing,
-                    line_);
+      const std::string answer =
+          frame.size() > head ? Answer({frame.begin() + head, frame.end()}) : "";
+      bench.receive(headed_ ? packet(to, answer) : frame[0] == 0x14 ? Identity(to) : answer, line_);
+      if (frame[0] == 7) bench.receive(Format("08 81 0A %02X FF 00 00", to), line_);
     }
     return asdus;
   }

@@ -47,7 +47,8 @@ TEST(Tn103Polling, ARelayThatBeginsAgainIsAskedForEverything) {
       if (frame[3] == 1 && !resets) groups.insert(reads ? frame.at(8) : 0);
       relays.say(resets  ? Relays::Identity(frame[3])
                  : reads ? Format("0A 81 2A %02X FE F1 00 00", frame[3])
-                         : Format("08 81 0A %02X FF 00 00", frame[3]));
+                         : Format("0A 81 09 %02X FE F1 00 01 08 01 01 03 01 01 01 ", frame[3]) +
+                               Format("08 81 0A %02X FF 00 00", frame[3]));
     }
     return groups;
   };
@@ -158,7 +159,7 @@ TEST(Tn103Polling, AnInterrogationThatNeverEndsIsNotWaitedForForEver) {
     Relays relays{{.periods = "0,0,0,0,0,0,0,60,0"}};
     EXPECT_EQ(relays.heard(), "07 81 09 01 FF 00 00");
     EXPECT_EQ(relays.after("0A 81 09 01 FE F1 00 00"), "07 81 09 02 FF 00 00");
-    relays.say("08 81 0A 02 FF 00 00");
+    relays.say("0A 81 09 02 FE F1 00 01 08 01 01 03 01 01 01 08 81 0A 02 FF 00 00");
     int seconds = 0;
     for (std::string heard; heard.empty() && seconds < 60; ++seconds) {
       if (seconds < told) relays.say("0A 81 09 01 FE F1 00 01 07 01 01 03 01 01 05");
@@ -168,7 +169,54 @@ TEST(Tn103Polling, AnInterrogationThatNeverEndsIsNotWaitedForForEver) {
     }
     EXPECT_THAT(seconds, testing::AllOf(testing::Ge(over), testing::Le(over + 2))) << told;
     EXPECT_THAT(Relays::results, testing::Each(Relays::Results::value_type{1, false}));
-    EXPECT_EQ(relays.heard(60s), "07 81 09 02 FF 00 01 | 07 81 09 01 FF 00 01") << told;
+    EXPECT_THAT(relays.heard(60s), testing::AllOf(StartsWith("07 81 09 02 FF 00 01"),
+                                                  HasSubstr("07 81 09 01 FF 00 01")))
+        << told;
+  }
+}
+
+// As one that has just got its power back. Some never say the end.
+TEST(Tn103Polling, ARelayThatHasNoStatesYetIsInterrogatedAgain) {
+  const struct {
+    const char* what;
+    int hasStates;  // seconds that it is busy for
+    bool answers, ends;
+    int within, interrogations, refused;  // the last: of 59 orders
+  } cases[] = {
+      {"it has them", 0, true, true, 2, 1, 1},
+      {"is busy for 3 s", 3, true, true, 8, 2, 1},
+      {"for 20 s", 20, true, true, 36, 3, 1},
+      {"and doesn't answer", 20, false, true, 36, 3, 3},
+      {"never has any", 9999, true, true, 9999, 5, 1},
+      {"and never says the end", 9999, true, false, 9999, 5, 6},
+  };
+  for (const auto& [what, hasStates, answers, ends, within, interrogations, refused] : cases) {
+    Relays relays{{.periods = "0,2,0,0,0,0,0,600,0"}};
+    int asked = 0, read = 0, told = 9999;
+    for (int tick = 0; tick < 1200 * 33; ++tick) {
+      const int second = tick / 33;
+      if (tick % 33 == 10 && second < 59) relays.control(1, 2, 1);
+      const std::vector<BYTE> frame = FromHex(relays.heard(30ms));
+      if (frame.empty()) continue;
+      const int to = frame[3];
+      if (frame[0] == 0x0A)
+        relays.say(Format("0A 81 2C %02X FE FA ", to) + ToHex(&frame[6], frame.size() - 6));
+      if (frame[0] == 0x15)
+        relays.say(Format("0A 81 2A %02X FE F1 00 01 07 01 01 03 01 01 05", to));
+      read += frame[0] == 0x15 && to == 1;
+      if (frame[0] != 7) continue;
+      const bool busy = to == 1 && second < hasStates;
+      asked += to == 1;
+      if (!busy) relays.say(Format("0A 81 09 %02X FE F1 00 01 08 01 01 03 01 01 01", to));
+      if (!busy && to == 1) told = std::min(told, second);
+      if (busy && answers && !ends) relays.say("0A 81 09 01 FE F1 00 00");
+      if (!busy || (answers && ends)) relays.say(Format("08 81 0A %02X FF 00 %02X", to, frame[6]));
+    }
+    EXPECT_LE(told, within) << what;
+    EXPECT_LE(asked, interrogations + 1) << what;  // and once more behind ten minutes
+    EXPECT_LE(std::ranges::count(Relays::results, Relays::Results::value_type{1, false}), refused)
+        << what;
+    EXPECT_GT(read, 500) << what;
   }
 }
 

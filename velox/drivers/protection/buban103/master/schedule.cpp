@@ -172,7 +172,8 @@ void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
   device.clockDue = SioParam[port.commid].m_psVelox->CheckTime >= 2 && GetGiCheckTimeOk() != 0 &&
                     !device.ignoresClock;
   device.interrogationDue = true;
-  device.clock = device.interrogation = device.states = {};
+  device.clock = device.interrogation = {};
+  device.states = {};
   device.readingSince.reset();
   device.hostRead.reset();
   device.chosen.forget();
