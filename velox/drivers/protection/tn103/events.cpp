@@ -48,7 +48,7 @@ std::string EventText(const Item& item, const MappedPoint& point, const Value& e
   const int group = item.set.group;
   std::string text =
       HostText(Format("%04d-%02d-%02d_%02d:%02d:%02d.%03d@@厂站%d@@", t.Year, t.Month, t.Day,
-                      t.Hour, t.Min, t.Sec, t.mSec, item.port.commid + 1));
+                      t.Hour, t.Min, t.Sec, t.mSec, SioParam[item.port.commid].MasterPort + 1));
   text += point.name.empty()
               ? HostText(Format("%s--条目号%d", Category(group).c_str(), point.offset + 1))
               : HostText(point.name, kLongestName);

@@ -301,6 +301,15 @@ TEST(Tn103Data, EventsKeepTheRelaysTimeAndUnnamedOnesMayBeDropped) {
   EXPECT_EQ(relays.told(), "");
 }
 
+TEST(Tn103Data, AnEventNamesItsStationOverTheSecondLineToo) {
+  for (const int line : {0, Relays::kSecondLine}) {
+    Relays relays{{.pair = true}};
+    relays.changeTo(line);
+    relays.say("0A 81 01 01 FE F4 00 01 04 01 01 12 06 01 02 DC 05 04 03 00");
+    EXPECT_THAT(relays.told(), HasSubstr("40 40 B3 A7 D5 BE 31 40 40")) << line;  // 1
+  }
+}
+
 // Its clock isn't set, so it counts from midnight and says so.
 TEST(Tn103Data, AnEventWithoutATimeHasHappenedNow) {
   Relays relays({.named = false});
