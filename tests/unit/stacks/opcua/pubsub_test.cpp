@@ -43,7 +43,8 @@ class PubSub : public testing::Test, public Channel {
     return kGood;
   }
 
-  Writer& start(Content content, std::initializer_list<const char*> names) {
+  Writer& start(Content content, std::initializer_list<const char*> names,
+                double metaCycle = 6000) {
     DataSet& set = publisher.addDataSet("D", content);
     for (const char* name : names) {
       publisher.nodes().add(
@@ -53,7 +54,7 @@ class PubSub : public testing::Test, public Channel {
       publisher.addField(set, {1, name}, name, {{{1, "U"}, Variant::String("V")}});
     }
     return publisher.addWriter(publisher.addWriterGroup({1000, 100, {"q"}}), set,
-                               {.id = 1001, .keyCycle = 3000, .metaCycle = 6000});
+                               {.id = 1001, .keyCycle = 3000, .metaCycle = metaCycle});
   }
   void write(const char* name, std::string body) {
     ASSERT_EQ(publisher.writeValue({1, name}, kState, std::move(body)), kGood);
@@ -113,6 +114,18 @@ TEST_F(PubSub, KeyAndMetaFramesComeByTheirCyclesAndOnEveryConnection) {
   EXPECT_THAT(run(), ElementsAre(9, 4));
   connection = 2;
   EXPECT_THAT(run(), ElementsAre(9, 4));
+}
+
+// A cloud that starts behind its broker has missed the first one.
+TEST_F(PubSub, BehindAConnectionMetaFramesComeSoonAndEverMoreSeldom) {
+  start(Content::kTimeSeries, {"a"}, 900'000);
+  room = 10'000;
+  for (connection = 1; connection < 3; ++*connection) {
+    std::vector<int> seconds;
+    for (int i = 0; i < 28'000; ++i)
+      if (std::ranges::count(run(), 8) > 0) seconds.push_back(i / 10);
+    EXPECT_THAT(seconds, ElementsAre(0, 30, 90, 210, 450, 930, 1830, 2730));
+  }
 }
 
 TEST_F(PubSub, AFileLeavesOnceInChunksAsTheChannelHasRoom) {

@@ -10,6 +10,7 @@ namespace {
 
 constexpr double kIdle = 100;  // milliseconds between two looks at the connection
 constexpr double kBusy = 20;   // until a channel without room is asked again
+constexpr double kFirstMetaCycle = 30'000;
 constexpr std::size_t kMostDeltaFields = 0xFFFF;
 
 // By Content.
@@ -85,11 +86,12 @@ const WriterGroupConfig& Publisher::addWriterGroup(WriterGroupConfig config) {
 Writer& Publisher::addWriter(const WriterGroupConfig& group, const DataSet& set,
                              WriterConfig config) {
   return writers_.emplace_back(
-      Writer{config, &group, &set, Every(group.interval), {config.keyCycle}, {config.metaCycle}});
+      Writer{config, &group, &set, Every(group.interval), {config.keyCycle}});
 }
 
 void Publisher::RefreshParam(Writer& writer) {
-  writer.key.next = writer.meta.next = std::nullopt;
+  writer.key.next = std::nullopt;
+  writer.meta = {std::min(kFirstMetaCycle, writer.config.metaCycle)};
   writer.waiting.clear();
 }
 
@@ -138,7 +140,10 @@ void Publisher::publish(Writer& writer, double now) {
     writer.version = VersionAfter(writer.version);
     RefreshParam(writer);
   }
-  if (writer.meta.due(now)) describe(writer);
+  if (writer.meta.due(now)) {
+    describe(writer);
+    writer.meta.length = std::min(2 * writer.meta.length, writer.config.metaCycle);
+  }
   const bool first = !writer.key.next;
   const bool keyFrame = writer.key.due(now);
   if (first || writer.set->content != Content::kFiles) report(writer, keyFrame);

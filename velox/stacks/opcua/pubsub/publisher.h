@@ -8,7 +8,9 @@
 //     do wait = publisher.turn(ua::Milliseconds()); while (Sleep(wait));
 //
 // A writer begins with a meta frame and a key frame, and does so again on every new connection
-// and when its fields change. Between key frames it sends the fields that changed, if any did.
+// and when its fields change. The meta frame soon comes again, and ever more seldom until that is
+// once a cycle: who has started behind the broker can't read values that nobody has described to
+// him. Between key frames a writer sends the fields that changed, if any did.
 // A file is sent once.
 #pragma once
 
