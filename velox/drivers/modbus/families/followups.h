@@ -42,6 +42,10 @@ struct FOLLOWUPS {
   WORD heartbeat = 0;                  // zhongye: what it is told next
   BYTE Apq9100ReadDiWriteFixFlag = 0;  // how far an apq9100 is set up since it came back
 
+  // When it has taken a request, or has refused or ignored one, its access code aside.
+  double p44x_Served = 0, p44x_Refused = 0;
+  double p44x_Again = 0;  // seconds until it is told that again, if so; 0: it has never taken it
+
   // When they were done last.
   double p44x_PasswdTimerCnt = 0;
   double pZhongYe_PasswdTimerCnt = 0;

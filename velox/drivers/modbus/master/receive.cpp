@@ -12,6 +12,7 @@
 #include "driverkit/line/collector.h"
 #include "driverkit/line/sender.h"
 #include "drivers/modbus/families/families.h"
+#include "drivers/modbus/master/schedule.h"
 #include "records/state.h"
 
 namespace {
@@ -230,6 +231,7 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   const int exception = refused && port.reply.size() > 2 ? port.reply[2] : 0;
   const BYTE mark = port.pending.index;
   const bool control = port.pending.group == GROUP_YK;
+  NoteAccess(port, device, !refused);
   UseReaders(commid, port, device, refused);
   port.busy.answered(commid, TimeEx2(), exception == kBusy);
   if (control) ControlFramePassed(port, mark, !refused || exception == kAtWork);

@@ -155,14 +155,35 @@ void ModbusPoll(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE 
   AskModbus(commid, port, device, group, kit::kPoll, index);
 }
 
-// The relay forgets the access code after a while.
+constexpr double kAccessSeconds = 720, kAgainSeconds = 10, kSeldomSeconds = 60;
+
+void NoteAccess(MODBUSPORTPARAM& port, int device, bool taken) {
+  FOLLOWUPS& relay = port.devices[device].followUps;
+  const double now = TimeEx2();
+  double& again = relay.p44x_Again;
+  if (port.pending.group == GROUP_ACCESS) {
+    // What it refuses for good no code helps.
+    if (taken) again = again > 0 ? std::min(2 * again, kAccessSeconds) : kAgainSeconds;
+  } else if (taken) {
+    relay.p44x_Served = now;
+  } else {
+    const bool several = relay.p44x_Refused > relay.p44x_Served;
+    const bool isNew = several || kit::Passed(now, relay.p44x_Refused, kSeldomSeconds);
+    if (isNew) again = std::min(again, kAgainSeconds);
+    relay.p44x_Refused = now;
+  }
+}
+
+// The relay forgets the access code after a while, and when its power fails for a moment. One that
+// has never taken it may want another one, and shut everybody out behind some tries.
 void ModbusP44xPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
                     bool contact) {
-  constexpr double kAccessSeconds = 720;
   MODBUSDEVDEF& relay = port.devices[i];
   const double now = TimeEx2();
   double& since = relay.followUps.p44x_PasswdTimerCnt;
-  if (contact || kit::Passed(now, since, kAccessSeconds)) {
+  const double again = relay.followUps.p44x_Again;
+  const bool lost = again > 0 && relay.followUps.p44x_Refused > since;
+  if (contact || kit::Passed(now, since, lost ? again : kAccessSeconds)) {
     WriteAccessCode(commid, relay, GROUP_ACCESS, contact ? kit::kPoll : kit::kCommand);
     since = now;
   }

@@ -13,6 +13,9 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port);
 // Some devices are only written to: their silence tells nothing.
 bool IsPolled(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device);
 
+// The device has taken what is on the line, or has refused or ignored it.
+void NoteAccess(MODBUSPORTPARAM& port, int device, bool taken);
+
 // Queues the request that a device's turn has come to. `contact`: it hasn't answered yet.
 using ModbusPoller = void(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE index,
                           bool contact);

@@ -115,6 +115,7 @@ bool MayLeave(MODBUSPORTPARAM& port, kit::Command& command) {
 void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
   port.cycle.roll.missed(port.pending.device);
+  NoteAccess(port, port.pending.device, false);
   if (group == GROUP_YK) ControlFramePassed(port, port.pending.index, false);
   if (const auto unanswered = port.devices[port.pending.device].family->unanswered)
     unanswered(commid, port, port.pending.device);

@@ -254,6 +254,60 @@ TEST(ModbusTrouble, SlowRelaysThatWantAnAccessCodeAreRead) {
   for (const int point : {0, 2}) EXPECT_EQ(plant.ai(point).AiState, 1) << point;
 }
 
+// A relay that wants its access code, and loses it with its power.
+struct CodedRelay : Master {
+  CodedRelay()
+      : Master("1,YCCMD,3,0,2,3,8,2", {{.model = "alstomp44x-70j", .password = "AAAA BBBB"}},
+               {.sequence = "a"}, {.retry = 1}) {}
+
+  void live(int seconds) {
+    for (int i = 0; i < 100 * seconds; ++i) {
+      run(10ms);
+      const std::string request = sent();
+      if (request.empty() || off) continue;
+      const bool code = request.starts_with("01 10 4E 1F");
+      codes += code;
+      if (code && takes) open = true;
+      if (code)
+        receive(Rtu(takes ? "01 10 4E 1F 00 04" : "01 90 04"));
+      else if (!open && refuses)
+        receive(Rtu("01 83 01"));
+      else if (open && (!ignores || request.substr(9, 2) == "00"))
+        receive(Rtu(Readout(request, "00 07")));
+    }
+  }
+
+  int codes = 0;
+  bool off = false, open = false, takes = true;
+  bool refuses = true;   // without the code; else it says nothing
+  bool ignores = false;  // the second reading
+};
+
+TEST(ModbusTrouble, ARelayThatHasLostItsAccessCodeGetsItAgain) {
+  for (const bool refuses : {true, false}) {
+    CodedRelay relay;
+    relay.refuses = refuses;
+    relay.live(60);
+    EXPECT_EQ(relay.codes, 1);
+    relay.off = true;
+    relay.live(12);
+    relay.off = relay.open = false;
+    relay.live(11);
+    EXPECT_EQ(relay.open, true) << refuses;
+  }
+}
+
+// Some relays count wrong codes, and shut everybody out.
+TEST(ModbusTrouble, AnAccessCodeIsToldSeldomWhereItDoesntHelp) {
+  for (const bool takes : {true, false}) {
+    CodedRelay relay;
+    relay.ignores = relay.open = true;
+    relay.takes = takes;
+    relay.live(300);
+    EXPECT_LE(relay.codes, takes ? 6 : 1);
+  }
+}
+
 // What it asked while its own cable was out is answered when the twin collects already.
 TEST(ModbusTrouble, AUnitThatTakesOverReadsAtOnce) {
   constexpr std::size_t kHead = 3 * 6;
