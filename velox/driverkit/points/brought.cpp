@@ -172,7 +172,6 @@ void BroughtPoints::toldChanges(int kind) {
   const auto found = bringers_.find({kReport, kind});
   if (found == bringers_.end()) return;
   for (Batch& batch : found->second) {
-    batch.valid = true;
     batch.age = 0;
     if (batch.pauses < kLatePauses) batch.pauses = 0;  // the next one may come because of it
   }

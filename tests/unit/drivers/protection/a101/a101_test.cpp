@@ -123,6 +123,23 @@ struct Line : PortBench {
   }
 };
 
+// A feeder with one coefficient and one setting, as it answers each request.
+std::string Tells(const std::vector<BYTE>& request) {
+  const std::map<BYTE, std::pair<const char*, std::string>> answers = {
+      {0x02, {"3D", "0000 4120"}},
+      {0x09, {"29", "0001 0000" + Checked("0007")}},
+      {0x0A, {"2A", "00"}},
+      {0x0D, {"2D", "03 07"}},
+      {0x0F, {"2F", "07E8 00000000 0000"}},
+      {0x12, {"32", Checked("0009")}},
+      {0x15, {"35", Checked(Times(66, "0005"))}},
+      {0x80, {"C0", "01 17"}}};
+  const auto answer = answers.find(request[2]);
+  if (answer == answers.end()) return {};
+  return Frame(Format("80 %02X ", request[0]) + answer->second.first, "00 01 00 00",
+               answer->second.second);
+}
+
 std::string One(const char* device) { return std::string("1,") + device; }
 
 TEST(A101, OnlyAGoodFrameOfTheAskedDeviceIsAnAnswer) {
@@ -217,6 +234,30 @@ TEST(A101, WhatHasNotMovedStaysValid) {
       ASSERT_EQ(line.ai(0).AiState + line.di(0).DiState + line.pi(0).PiState, 3) << tick;
     }
   }
+}
+
+// The line drops for a moment every ten minutes, and the feeder tells anew how all of it stands.
+// Then the line holds.
+TEST(A101, WhatAFeederTellsOnANewConnectionIsNoHabit) {
+  Line line("1,1,FTU,1,1,,1,0,0,0,,,5,0,0,0,0,0,0,0,ftu,", ",YC,1,1\n,YX,1,8\n,YM,1,1\n");
+  std::vector<std::string> news;
+  for (int tick = 0; tick < 240'000; ++tick) {
+    if (tick < 120'000 && tick % 20'000 == 19'000) line.close();
+    if (tick % 20'000 == 19'100) line.open();
+    line.run(30ms);
+    const std::vector<BYTE> request = FromHex(line.sent());
+    if (request.empty()) continue;
+    if (request[2] == 0x80) news = {"3C", "3D", "3E"};
+    if (request[2] != 0x02) {
+      line.receive(Tells(request));
+    } else if (news.empty()) {
+      line.receive(Frame("80 01 00", "00 01 00 00", ""));
+    } else {
+      line.receive(Frame("80 01 " + news.back(), "00 01 00 00", "0000 0000"));
+      news.pop_back();
+    }
+  }
+  EXPECT_EQ(line.ai(0).AiState + line.di(0).DiState + line.pi(0).PiState, 3);
 }
 
 // The second one only reports by itself, now and then.
@@ -574,23 +615,6 @@ TEST(A101, AUnitThatAnswersForAnotherEndsTheWalk) {
     EXPECT_THAT(requests,
                 ElementsAre("0F 0", "80 0", "0D 0", "12 3", "12 4", "15 3", "15 4", "0A 4", "09 3",
                             "02 0", "09 4", "02 0", "70 0", "71 3", "71 4", "71 3", "71 4"));
-}
-
-// A feeder with one coefficient and one setting, as it answers each request.
-std::string Tells(const std::vector<BYTE>& request) {
-  const std::map<BYTE, std::pair<const char*, std::string>> answers = {
-      {0x02, {"3D", "0000 4120"}},
-      {0x09, {"29", "0001 0000" + Checked("0007")}},
-      {0x0A, {"2A", "00"}},
-      {0x0D, {"2D", "03 07"}},
-      {0x0F, {"2F", "07E8 00000000 0000"}},
-      {0x12, {"32", Checked("0009")}},
-      {0x15, {"35", Checked(Times(66, "0005"))}},
-      {0x80, {"C0", "01 17"}}};
-  const auto answer = answers.find(request[2]);
-  if (answer == answers.end()) return {};
-  return Frame(Format("80 %02X ", request[0]) + answer->second.first, "00 01 00 00",
-               answer->second.second);
 }
 
 // It has just got its power, and answers nothing but its inspections for a while.
