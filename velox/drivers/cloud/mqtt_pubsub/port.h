@@ -11,6 +11,7 @@
 
 #include "driverkit/devices/watch.h"
 #include "driverkit/points/firstvalues.h"
+#include "drivers/cloud/mqtt_pubsub/announcements.h"
 #include "drivers/cloud/mqtt_pubsub/outbox.h"
 #include "drivers/cloud/mqtt_pubsub/upload.h"
 #include "drivers/cloud/payloadcipher.h"
@@ -158,6 +159,7 @@ struct MQTT_SUBPORTPARAM {
   std::vector<DOV_PROPERTIES> dov_prop;
 
   pubsub::Outbox outbox;
+  pubsub::Announcements announcements;
   pubsub::Uploads uploads;
 };
 

@@ -109,6 +109,7 @@ void GiveTurns(Port& port, double now) {
 
 void ProvFindNextMQTT_SUBCommand(Port& port, double now) {
   port.outbox.tick(port, now);
+  port.announcements.tick(port, now);
   PublishPackets(port);
   if (port.m_psDevices.empty()) return;
   Device& first = port.m_psDevices.front();

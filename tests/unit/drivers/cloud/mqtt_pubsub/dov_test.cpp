@@ -219,6 +219,21 @@ TEST_F(DovGate, ChildrenAreIntroducedOneAfterTheOther) {
   EXPECT_EQ(After(1020ms), Registration("OUT2"));
 }
 
+TEST_F(DovGate, PropertiesThatTheLineHasTakenAlongAreReportedAgain) {
+  StartGates();
+  Register();
+  bench->run(1020ms);
+  bench->confirming = false;
+  RegisterGate("IN1", "C1");
+  EXPECT_THAT(After(1020ms), HasSubstr("C1/properties/report"));
+  bench->online = false;
+  bench->loseUnconfirmed();
+  bench->run(10s);
+  bench->online = bench->confirming = true;
+  EXPECT_THAT(After(1020ms), HasSubstr("C1/properties/report"));
+  EXPECT_THAT(After(60s), Not(HasSubstr("C1/properties/report")));
+}
+
 TEST_F(DovGate, ALineThatStopsEarlyDoesNotCount) {
   StartGates("cpsb", "no comma\nSHORT,1,2\nIN1,80,1,2,1,R7,3\n");
   Register();

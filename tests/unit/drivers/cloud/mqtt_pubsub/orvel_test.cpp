@@ -69,6 +69,48 @@ TEST(Orvel, TheTagsAreListedBeforeAnyValue) {
   EXPECT_THAT(bench.published(), HasSubstr(report));
 }
 
+TEST(Orvel, TheTagsAreListedAgainWhenTheLineHasTakenThemAlong) {
+  CloudBench bench{Site({"orvel,1,ads,,7"})};
+  bench.confirming = false;
+  bench.run(3s);
+  const std::string sent = bench.published(), list = sent.substr(0, sent.find('\n'));
+  EXPECT_THAT(list, StartsWith("ads/configreport/7 "));
+  bench.online = false;
+  bench.loseUnconfirmed();
+  bench.run(60s);
+  bench.online = bench.confirming = true;
+  bench.run(1s);
+  EXPECT_THAT(bench.published(), HasSubstr(list));
+  bench.online = false;
+  bench.run(60s);
+  bench.online = true;
+  bench.run(60s);
+  EXPECT_THAT(bench.published(), testing::Not(HasSubstr("configreport")));
+}
+
+TEST(Orvel, AListThatEndsTheConnectionIsGivenUpAndCostsTheOthersNothing) {
+  CloudBench bench{Site({"orvel,1,ads,,7", "orvel,1,ads,,8", "orvel,1,ads,,9"})};
+  bench.confirming = false;
+  int ends = 0, readings = 0;
+  std::string heard;
+  for (int second = 0; second < 300; ++second) {
+    bench.run(990ms);
+    const std::string sent = bench.published();
+    bench.online = sent.find("configreport/7") == sent.npos;
+    ends += !bench.online;
+    if (!bench.online) {
+      bench.loseUnconfirmed();
+      continue;
+    }
+    bench.confirm();
+    readings += sent.find("ads/meter/7") != sent.npos;
+    heard += sent;
+  }
+  EXPECT_EQ(ends, 5);
+  EXPECT_GT(readings, 280);
+  for (const char* list : {"configreport/8", "configreport/9"}) EXPECT_THAT(heard, HasSubstr(list));
+}
+
 TEST(Orvel, Commands) {
   const std::string failed = R"("1001","data":{})", plain = R"("","data":{})",
                     success = R"("success","data":{})";

@@ -126,7 +126,7 @@ std::string build_dov_sub_device_whole_properties(const DOV_SUBDEVICE& child) {
 
 // False when nothing is left to do for the child, or when the platform leaves it without an answer:
 // then it goes on asking, and holds up nobody.
-bool Introduce(const Port& port, Device& device, DOV_SUBDEVICE& child) {
+bool Introduce(Port& port, Device& device, DOV_SUBDEVICE& child) {
   if (child.childDeviceSn.empty()) return false;
   if (!child.dov_sub_register_flag) {
     const std::string topic = TopicOf(port, child.childDeviceSn) + "/register";
@@ -136,8 +136,8 @@ bool Introduce(const Port& port, Device& device, DOV_SUBDEVICE& child) {
   }
   if (child.dov_sub_device_props_send_flag) return false;
   child.dov_sub_device_props_send_flag =
-      Publish(port, TopicOf(port, child.deviceId) + "/properties/report",
-              build_dov_sub_device_whole_properties(child));
+      port.announcements.send(port, TopicOf(port, child.deviceId) + "/properties/report",
+                              build_dov_sub_device_whole_properties(child));
   return true;
 }
 
