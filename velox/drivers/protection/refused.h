@@ -22,6 +22,7 @@ class AskedAgain {
     rest_ = std::max(kGrowth * rest_, kFirstRest);
     since_ = now;
   }
+  void leaves() { since_.reset(); }  // for another reason, which will do
   bool leavesAgain(double now) {
     const bool rested = since_ && kit::Passed(now, *since_, rest_);
     if (rested) since_.reset();

@@ -99,6 +99,7 @@ struct DEVDEF : Device {
   protection::Refused clock, interrogation;
   protection::NoStates states;        // it has taken its interrogation, and told none
   std::optional<double> statesSince;  // when it was asked for these, until it tells them or ends
+  bool readsFirst = false;            // before it is asked for them again
   bool ignoresClock = false;  // so it gets it at the regular times only, and no more when linked
   bool pollOwed = false;      // a request went last, perhaps before a reset
   double interrogatedAt = 0;

@@ -52,6 +52,8 @@ bool IsRead(const DEVDEF& device, const GROUPDEF& group) {
 
 void AskForStates(Port& port, DEVDEF& device, double now) {
   device.statesSince = now;
+  device.states.leaves();
+  device.readsFirst = true;
   if (device.ProtocolVersion == Family::kMalata) return Malata103_MakeAllQuery_asdu21(port, device);
   MakeBuban103LinkCommand(port, device, iec103::Interrogation(device.m_u8DevAddr, ++device.scan),
                           kit::kCommand);
@@ -120,12 +122,18 @@ bool Request(Port& port, DEVDEF& device, double now) {
   }
   if (device.statesSince && kit::Passed(now, *device.statesSince, kLongestStart))
     EndStates(device, now);
+  const auto reads = [&] {
+    return IsStarted(port, device) &&
+           (RequestRecord(port, device, now) || ReadGroup(port, device, now));
+  };
+  // On a slow line turns are rare, and the states of some never come.
+  const bool readsFirst = std::exchange(device.readsFirst, false);
+  if (readsFirst && reads()) return true;
   if (device.states.leavesAgain(now)) {
     AskForStates(port, device, now);
     return true;
   }
-  return IsStarted(port, device) &&
-         (RequestRecord(port, device, now) || ReadGroup(port, device, now));
+  return !readsFirst && reads();
 }
 
 // Behind a try of an offline station that was in vain everybody else has a turn, and then it rests.
@@ -173,7 +181,6 @@ void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
                     !device.ignoresClock;
   device.interrogationDue = true;
   device.clock = device.interrogation = {};
-  device.states = {};
   device.readingSince.reset();
   device.hostRead.reset();
   device.chosen.forget();
@@ -261,8 +268,10 @@ void WatchStations(Port& port, double now) {
     if (!station.watch.owes) station.watch.forget(now);  // nobody has asked it, so it needn't rest
     station.unlink();
     ShowStation(port, station, false);
-    for (const DEVDEF* device : station.relays)
+    for (DEVDEF* device : station.relays) {
       kit::BroughtBy(port.commid, device->index).lose(port.commid);
+      device->states = {};
+    }
   }
   port.report.tick(port.commid, now, static_cast<int>(port.m_psDev.size()), [&](int i) {
     const DEVDEF& device = port.m_psDev[i];
