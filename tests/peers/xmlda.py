@@ -3,6 +3,7 @@ The prefixes are not the gateway's."""
 
 import http.server
 import io
+import re
 import threading
 import xml.etree.ElementTree as ET
 
@@ -12,6 +13,7 @@ DA = "http://opcfoundation.org/webservices/XMLDA/1.0/"
 XSD, XSI = "http://www.w3.org/2001/XMLSchema", "http://www.w3.org/2001/XMLSchema-instance"
 SOAP11, SOAP12 = "http://schemas.xmlsoap.org/soap/envelope/", "http://www.w3.org/2003/05/soap-envelope"
 AI, DI, PI = "AiData.prov0001_040a0002", "DiData.prov0002_040d0002", "PiData.prov0001_040p0001"
+MISSPELT = "AiData.prov0001_040a0003"
 QNAMES = ("ResultID", "ValueTypeQualifier", "ID", f"{{{XSI}}}type")
 
 
@@ -41,8 +43,9 @@ def parse(text):
 
 
 class Scripted(http.server.BaseHTTPRequestHandler):
-    """A server that answers out of order, and leaves the second analog out. One that `tellsChanges`
-    tells nothing more in a refresh, though it is asked for all items; `lost` are gone."""
+    """A server that answers out of order, and doesn't know the second analog. One that `tellsChanges`
+    tells nothing more in a refresh, though it is asked for all items; `lost` are gone. What is `unknown`
+    when a kind is subscribed never comes into that subscription."""
     VALUES = {"AiData": '<{0} ItemName="AiData.prov0001_040a0004" ValueTypeQualifier="s:short"><Value i:type="s:short">4</Value><Quality/></{0}>'
                         '<{0} ItemName="stranger"><Value>9</Value><Quality/></{0}>'
                         f'<{{0}} ItemName="{AI}" ValueTypeQualifier="s:float"><Value>2.5</Value><Quality QualityField="good"/></{{0}}>',
@@ -65,7 +68,8 @@ class Scripted(http.server.BaseHTTPRequestHandler):
         more, content = "", ""
         if name == "Subscribe":
             more = f'ServerSubHandle="{kind}-3f2504e0-4f89-11d3-9a0c-0305e82c3301"'
-            values = self.VALUES[kind].format("ItemValue").replace("<ItemValue", "<Items><ItemValue")
+            server.omitted[kind] = set(server.unknown)
+            values = self.values(kind, "ItemValue").replace("<ItemValue", "<Items><ItemValue")
             content = f'<RItemList>{values.replace("</ItemValue>", "</ItemValue></Items>")}</RItemList>'
             if server.refuses:
                 more, content = "", '<Errors ID="da:E_FAIL"/>'
@@ -74,18 +78,24 @@ class Scripted(http.server.BaseHTTPRequestHandler):
             asked = request.findtext("ServerSubHandles")
             content = (f"<InvalidServerSubHandles>{asked}</InvalidServerSubHandles>" if server.forgets else
                        f'<RItemList SubscriptionHandle="{asked[:6]}-3f2504e0-4f89-11d3-9a0c-0305e82c3301">'
-                       f'{self.VALUES[asked[:6]].format("Items").replace(">7<", ">8<")}</RItemList>'
+                       f'{self.values(asked[:6], "Items").replace(">7<", ">8<")}</RItemList>'
                        '<RItemList SubscriptionHandle="other"><Items><Value>9</Value><Quality/></Items></RItemList>')
             if server.tellsChanges:
                 content = ""
         if name == "Read":
             names = [item.get("ItemName") for item in request.iter("Items")]
-            content = "".join(f'<Items ItemName="{item}" ResultID="da:E_UNKNOWNITEMNAME"/>' if item in server.lost else
+            content = "".join(f'<Items ItemName="{item}" ResultID="da:E_UNKNOWNITEMNAME"/>' if item in {MISSPELT, *server.lost, *server.unknown} else
                               f'<Items ItemName="{item}"><Value>{1 if item[0] == "D" else 6}</Value></Items>' for item in names)
             content = f"<RItemList>{content}</RItemList>"
         content = content.replace(">2.5<", f">{server.analog}<")
         self.answer(200, f'<{name}Response {more}><{name}Result RcvTime="2024-01-01T00:00:00.123+08:00" ReplyTime="2024-01-01T00:00:00Z" '
                         f'ClientRequestHandle="{handle}" ServerState="{server.state}"/>{content}</{name}Response>')
+
+    def values(self, kind, element):
+        values = self.VALUES[kind]
+        for name in self.server.omitted[kind]:
+            values = re.sub(rf'<.0. ItemName="{name}".*?</.0.>', "", values)
+        return values.format(element)
 
     def answer(self, status, content):
         body = envelope(content)
@@ -97,7 +107,7 @@ class Server(http.server.ThreadingHTTPServer):
         super().__init__((LOCAL, port), Scripted)
         self.requests, self.state, self.analog = [], "running", 2.5
         self.forgets = self.refuses = self.confirms = False  # subscriptions; new ones; writes
-        self.tellsChanges, self.lost = False, ()
+        self.tellsChanges, self.lost, self.unknown, self.omitted = False, (), set(), {}
         self.faults, self.status = set(), 200  # what it is too busy for: requests with their kinds
         self.answers = threading.Event()  # while it is clear, refreshes are held
         self.answers.set()

@@ -16,7 +16,7 @@ import xmlda
 from configtool import OFF, ON, SELECT
 from modbusdevice import Device, Unit
 from sandbox import GATEWAY, LOCAL, PEERS, wait_for
-from xmlda import AI, DI, PI, SOAP12, envelope, parse
+from xmlda import AI, DI, MISSPELT, PI, SOAP12, envelope, parse
 
 CLIENT = "0,0,1,plant,http://127.0.0.1:8080/da"
 NO_CLIENT = {CLIENT: "0,0,0,plant,"}
@@ -352,11 +352,12 @@ class Client(Site):
         self.addCleanup(server.answers.set)
         return server
 
-    def start_with(self, settings, changes=None, ports=()):
+    def start_with(self, settings, changes=None, ports=(), unknown=()):
         """With a scripted server; answers what has been asked of it by a request's name."""
         self.server = server = self.serve(8090)
+        server.unknown = set(unknown)
         self.start({CLIENT + ",0,0,0,0,0": "0,0,1,plant,http://127.0.0.1:8090/," + settings} | (changes or {}), ports)
-        self.tool.expect(42, analog=[2.5, None, 4], digital=[1, None], counter=[8])
+        self.tool.expect(42, analog=[None if unknown else 2.5, None, 4], digital=[1, None], counter=[8])
         return lambda name: [request for request in server.requests if request.tag == name]
 
     def test_what_a_refresh_leaves_out_is_asked_for_alone(self):
@@ -367,11 +368,22 @@ class Client(Site):
         self.server.lost = AI, PI
         self.tool.expect(42, analog=[None, None, 6], digital=[1, 1], counter=[None])
         reads = len(requests("Read"))
-        wait_for(lambda: len(requests("Read")) > reads + 4, "reads of what is left")
-        self.assertEqual({item.get("ItemName") for item in requests("Read")[-1].iter("Items")} & {AI, PI}, set())
+        wait_for(lambda: len(requests("Read")) > reads + 10, "reads of what is left")
+        lost = [read for read in requests("Read")[reads:] if {AI, PI} & {item.get("ItemName") for item in read.iter("Items")}]
+        self.assertLess(len(lost), 5)  # now and then only
         self.tool.expect(42, analog=[None, None, 6], digital=[1, 1], counter=[None])
         self.server.tellsChanges = False
         self.tool.expect(42, analog=[2.5, None, 4], digital=[1, None], counter=[8])
+
+    def test_items_that_a_starting_server_doesnt_know_yet_come_later(self):
+        requests = self.start_with("0,0,0,0,0", unknown=[AI])
+        wait_for(lambda: requests("Read"), "a look for what is missing")
+        # A name that is misspelt for good costs the others nothing.
+        self.assertEqual({item.get("ItemName") for item in requests("Read")[0].iter("Items")}, {AI, MISSPELT})
+        self.assertEqual(len(requests("Subscribe")), 3)
+        self.server.unknown = set()
+        self.tool.expect(42, analog=[2.5, None, 4])
+        self.assertEqual(len(requests("Subscribe")), 4)
 
     def test_a_fault_costs_only_what_was_asked(self):
         requests, server = self.start_with("0,0,0,0,0"), self.server

@@ -24,6 +24,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::size_t kMostReply = 32 << 20;
+// Seconds from a subscription until what it lacks is asked for, and at most.
+constexpr double kFirstRest = 5, kLongestRest = 600;
 
 // The items of one kind of points, and their subscription.
 struct Group {
@@ -33,8 +35,9 @@ struct Group {
   std::string handle;                    // empty: not subscribed
   std::vector<int> asked;                // the entries that have a name
   std::multimap<std::string_view, int> byName;
-  std::set<int> had;   // the entries that the server has told a value of
-  std::set<int> told;  // since it was last subscribed
+  std::set<int> had;            // the entries that the server has told a value of
+  std::set<int> told;           // since it was last subscribed
+  double looked = 0, rest = 0;  // when it was asked last for what it lacks, and until the next time
 };
 
 // Good is what isn't said, as the schema has it.
@@ -82,6 +85,8 @@ class Session {
       if (goesOn() && !group.asked.empty() && group.handle.empty()) subscribe(group);
     for (Group& group : groups_)
       if (goesOn() && !group.handle.empty()) refresh(group);
+    for (Group& group : groups_)
+      if (goesOn() && !group.handle.empty()) findMissing(group);
   }
 
   // A request that hasn't left whole is tried again. One that has may have been carried out.
@@ -254,6 +259,8 @@ class Session {
     if (result && !Runs(*result) && (group.kind != PNT_AI || isOurs(result))) setOnline(false);
     if (reply.Errors.empty()) group.handle = View(reply.ServerSubHandle);
     group.told.clear();
+    group.looked = TimeEx2();
+    group.rest = kFirstRest;
     {
       const VeloxLock lock;
       group.handle.empty() ? void(device_.refused.insert(group.kind))
@@ -330,25 +337,57 @@ class Session {
     if (std::ranges::count(reply.InvalidServerSubHandles, group.handle) != 0)
       group.handle.clear();
     else if (!left.empty())
-      read(group, {left.begin(), left.end()});
+      readLeft(group, {left.begin(), left.end()});
   }
 
-  // What a refresh leaves out is lost, or hasn't changed: some servers tell changes only, though
-  // they are asked for all items.
-  void read(Group& group, const std::vector<int>& entries) {
+  // Whether the reply has items.
+  bool read(const Group& group, const std::vector<int>& entries, _ns1__ReadResponse& reply) {
     ns1__ReadRequestItemList list;
     for (const int entry : entries)
       list.Items.emplace_back().ItemName = group.table[entry].m_szItemName.data();
     _ns1__Read request;
     request.Options = options(false, false);
     request.ItemList = &list;
+    return exchange(soap_send___ns1__Read, soap_recv___ns1__Read, request, reply, "Read") &&
+           isOurs(reply.ReadResult) && Runs(*reply.ReadResult) && reply.RItemList != nullptr;
+  }
+
+  // What a refresh leaves out is lost, or hasn't changed: some servers tell changes only, though
+  // they are asked for all items.
+  void readLeft(Group& group, const std::vector<int>& entries) {
     _ns1__ReadResponse reply;
-    if (!exchange(soap_send___ns1__Read, soap_recv___ns1__Read, request, reply, "Read") ||
-        !isOurs(reply.ReadResult) || !Runs(*reply.ReadResult) || reply.RItemList == nullptr)
-      return;
+    if (!read(group, entries, reply)) return;
     std::set<int> left(entries.begin(), entries.end());
     takeItems(group, entries, reply.RItemList->Items, left);
     for (const int entry : left) take(group, entry, ns1__ItemValue{});
+  }
+
+  // A server that has just started may not know all of its items yet, and these never come into the
+  // subscription. The group gets a new one when one of them has a value: a name may be misspelt,
+  // and some servers need a while to tell values of a new subscription.
+  void findMissing(Group& group) {
+    const double now = TimeEx2();
+    std::vector<int> missing;
+    std::ranges::set_difference(group.asked, group.had, std::back_inserter(missing));
+    if (missing.empty() || !kit::Passed(now, group.looked, group.rest)) return;
+    const double rest = std::min(2 * group.rest, kLongestRest);
+    group.looked = now;
+    group.rest = rest;
+    _ns1__ReadResponse reply;
+    if (!read(group, missing, reply)) return;
+    const auto& items = reply.RItemList->Items;
+    bool found = false;
+    for (std::size_t place = 0; place < items.size(); ++place) {
+      if (items[place].Value == nullptr) continue;
+      for (const int entry : entriesOf(group, missing, items[place], place, items.size())) {
+        take(group, entry, items[place]);
+        found = true;
+      }
+    }
+    if (!found) return;
+    subscribecancel(group);
+    subscribe(group);
+    group.rest = rest;  // more of them may come one by one
   }
 
   void subscribecancel(Group& group) {
