@@ -184,19 +184,24 @@ void ReportBlock::enter(Items items) {
   // Ids begin at the time, so that a client's id from before a restart means no other entry.
   const double time = TimeOfDay();
   lastId_ = lastId_ != 0 ? lastId_ + 1 : std::uint64_t{SaturatedTo<std::uint32_t>(time)} << 32 | 1;
-  entries_.push_back({lastId_, time, std::move(items), bytes});
+  entries_.push_back({lastId_, time, gatheredSince_, std::move(items), bytes});
   bytes_ += bytes;
-  while (bytes_ > kMostBytes && entries_.size() > 1 && next_ > 0) {
-    bytes_ -= entries_.front().bytes;
-    entries_.pop_front();
-    --next_;
-  }
+  while (bytes_ > kMostBytes && entries_.size() > 1 && next_ > 0) dropOldest();
   // Those that nobody has seen yet get more room.
   while (bytes_ > 4 * kMostBytes && entries_.size() > 1) {
-    bytes_ -= entries_.front().bytes;
-    entries_.pop_front();
+    dropOldest();
     overflow_ = true;
   }
+}
+
+void ReportBlock::dropOldest() {
+  bytes_ -= entries_.front().bytes;
+  entries_.pop_front();
+  if (next_ > 0) --next_;
+}
+
+void ReportBlock::forget(double until) {
+  while (!entries_.empty() && entries_.front().since <= until) dropOldest();
 }
 
 Buffer ReportBlock::segment(const Entry& entry, Items::const_iterator from,
@@ -298,6 +303,10 @@ void Reports::tick(double now) {
 
 void Reports::leave(const Peer& peer, double now) {
   for (auto& [node, block] : blocks_) block.leave(peer, now);
+}
+
+void Reports::forget(double until) {
+  for (auto& [node, block] : blocks_) block.forget(until);
 }
 
 bool Reports::uses(const DataSet& set) const {

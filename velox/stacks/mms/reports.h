@@ -22,6 +22,7 @@ class ReportBlock {
   void notice(const std::vector<const Node*>& changed, double now, bool event);
   void tick(double now);
   void leave(const Peer& peer, double now);
+  void forget(double until);
 
  private:
   struct Item {
@@ -31,7 +32,8 @@ class ReportBlock {
   using Items = std::map<std::size_t, Item>;  // by their places in the data set
   struct Entry {
     std::uint64_t id;
-    double time;
+    double time;   // of day
+    double since;  // of its first change
     Items items;
     std::size_t bytes;
   };
@@ -46,6 +48,7 @@ class ReportBlock {
   void flush();
   void enterAll(Trigger reason);
   void enter(Items items);
+  void dropOldest();
   Buffer segment(const Entry& entry, Items::const_iterator from, Items::const_iterator to,
                  std::optional<int> number) const;
   void send(const Entry& entry);
@@ -75,6 +78,7 @@ class Reports {
   void notice(const std::vector<const Node*>& changed, double now, bool event);
   void tick(double now);
   void leave(const Peer& peer, double now);
+  void forget(double until);  // what the buffered blocks keep of changes until then
   bool uses(const DataSet& set) const;
 
  private:

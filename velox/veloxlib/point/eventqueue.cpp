@@ -2,11 +2,13 @@
 
 #include <array>
 #include <cstring>
+#include <map>
 #include <utility>
 
 #include "base/log.h"
 #include "point/pointimage_kinds.h"
 #include "point/pointimage_writes.h"
+#include "point/untold.h"
 #include "records/state.h"
 
 namespace {
@@ -22,6 +24,7 @@ class EventRing {
 
   bool usable() const { return record_ && slots_; }
   int held() const { return head_.held; }
+  bool full() const { return head_.held >= room_; }
   EVENT& oldest() { return slots_[head_.front]; }
 
   // False when the oldest event had to give way. An empty ring begins at its first place again:
@@ -30,13 +33,13 @@ class EventRing {
     if (head_.held == 0) head_.front = head_.rear = 0;
     slots_[head_.rear] = event;
     head_.rear = (head_.rear + 1) % room_;
-    const bool full = head_.held >= room_;
-    if (full)
+    const bool lost = full();
+    if (lost)
       head_.front = (head_.front + 1) % room_;
     else
       ++head_.held;
     keep();
-    return !full;
+    return !lost;
   }
 
   void drop() {
@@ -65,15 +68,51 @@ EventRing<SOE_DEF> RingOf(SOE_DATA_BUFF_DEF* ring) {
 EventRing<SOA_DEF> RingOf(SOA_DATA_BUFF_DEF* ring) {
   return {ring, ring ? ring->ptrSoaData : nullptr, kPointRingEvents};
 }
+
+// Of each port, behind its queue.
+std::map<int, Untold<SOE_DEF>> UntoldSoes;
+std::map<int, Untold<SOA_DEF>> UntoldSoas;
+
+// The IEC 61850 server shows its clients' next reports in reserve, too, and forgets them there.
+bool TellsMaster(int port) {
+  return IsSendDatatoPort(port) || DriverOf(port).Role == ROLE_IEC61850_SERVER;
+}
+
+// Masters ask for their events. Clouds are told, one of a point in a second.
+double SecondsToTell(int port) {
+  return DriverOf(port).Connections == CONNECTIONS_FRAMEWORK ? 30 : 5;
+}
+
+// In reserve, and behind others that do.
+template <class EVENT>
+bool MustWait(int port, const EVENT& event, Untold<EVENT>& untold) {
+  if (TellsMaster(port) && untold.empty()) return false;
+  untold.keep(event, SecondsToTell(port));
+  return true;
+}
+
+// With those that have waited for this unit, as far as there is room.
+template <class EVENT>
+EventRing<EVENT> Filled(int port, EventRing<EVENT> queue, std::map<int, Untold<EVENT>>& waiting) {
+  if (!queue.usable()) return queue;
+  Untold<EVENT>& untold = waiting[port];
+  while (const EVENT* event = untold.next(TellsMaster(port))) {
+    if (queue.full() && !untold.isOverdue()) break;
+    queue.put(*event);
+    untold.drop();
+  }
+  return queue;
+}
+
 EventRing<SOE_DEF> SoeQueueOf(int port) {
   if (!IsVeloxPtr(port)) return {nullptr, nullptr, kProvQueueSoes};
   PROV_SOE_DEF& queue = SioParam[port].m_psVelox->ProvSoeBuf;
-  return {&queue, queue.ptrProvSoe, kProvQueueSoes};
+  return Filled(port, EventRing(&queue, queue.ptrProvSoe, kProvQueueSoes), UntoldSoes);
 }
 EventRing<SOA_DEF> SoaQueueOf(int port) {
   if (!IsVeloxPtr(port)) return {nullptr, nullptr, kProvQueueEvents};
   PROV_SOA_DEF& queue = SioParam[port].m_psVelox->ProvSoaBuf;
-  return {&queue, queue.ptrProvSoa, kProvQueueEvents};
+  return Filled(port, EventRing(&queue, queue.ptrProvSoa, kProvQueueEvents), UntoldSoas);
 }
 
 template <class EVENT>
@@ -194,6 +233,7 @@ int UseSoaDataFromBuff1(int port, int point) { return SoaRingOf(port, point) != 
 int ProvWriteSoeData(int provport, const SOE_DEF* event) {
   auto queue = SoeQueueOf(provport);
   if (!queue.usable() || !event) return 0;
+  if (MustWait(provport, *event, UntoldSoes[provport])) return queue.held();
   static std::array<bool, kMaxPorts> overrun;  // told, until the queue has been empty again
   bool& told = overrun[provport];
   if (queue.held() == 0) told = false;
@@ -206,6 +246,7 @@ int ProvWriteSoeData(int provport, const SOE_DEF* event) {
 int ProvWriteSoaData(int provport, const SOA_DEF* event) {
   auto queue = SoaQueueOf(provport);
   if (!queue.usable() || !event) return 0;
+  if (MustWait(provport, *event, UntoldSoas[provport])) return queue.held();
   if (!queue.put(*event))
     ConsolePrint("WARN(%04d): port%02d ProvSoa is overflow(max=%d).\n", ProcessId(), provport + 1,
                  kProvQueueEvents);
@@ -218,3 +259,8 @@ int ProvGetSoeData(int provport, SOE_DEF* out) { return Peek(SoeQueueOf(provport
 int ProvGetSoaData(int provport, SOA_DEF* out) { return Peek(SoaQueueOf(provport), out); }
 int ProvHaveSoeData(int provport) { return SoeQueueOf(provport).held(); }
 int ProvHaveSoaData(int provport) { return SoaQueueOf(provport).held(); }
+
+void ForgetUntold(int port) {
+  UntoldSoes.erase(port);
+  UntoldSoas.erase(port);
+}

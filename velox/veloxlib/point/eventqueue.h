@@ -1,5 +1,7 @@
 // Event rings of points and event queues of forwarding ports. A full one drops its
 // oldest event. Results count the events held (see each operation's kin in the .cpp).
+//
+// In reserve a forwarding port's events wait beside its queue (point/untold.h).
 #pragma once
 
 #include "base/types.h"
@@ -31,3 +33,4 @@ int ProvGetSoeData(int provport, SOE_DEF* out);
 int ProvGetSoaData(int provport, SOA_DEF* out);
 int ProvHaveSoeData(int provport);
 int ProvHaveSoaData(int provport);
+void ForgetUntold(int port);  // with its tables, by ForgetPointLinks

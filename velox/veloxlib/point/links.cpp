@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "point/eventqueue.h"
 #include "point/known.h"
 #include "point/pointimage.h"
 #include "point/pointimage_writes.h"
@@ -129,4 +130,5 @@ void ForgetPointLinks(int commid) {
   if (commid < 0 || commid >= kMaxPorts) return;
   Feeds[commid] = {};
   ForgetKnown(commid);
+  ForgetUntold(commid);
 }

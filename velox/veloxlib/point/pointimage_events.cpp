@@ -100,7 +100,8 @@ int WriteToSoeRing(const POINT_WRITE& write, SOE_DEF& event) {
       auto& fed = *reinterpret_cast<PROV_DI_PNT*>(StoredPoint(write.kind, port, point, 0));
       if (!fed.SoeDataBuff) fed.SoeDataBuff = NewSoeRing(port);
       if (fed.Status == event.bStatus && fed.DiState == event.bState) return;
-      WriteSoeDataToBuff(port, point, fed.SoeDataBuff, &event);
+      // In reserve it waits with those of the port's queue.
+      if (IsSendDatatoPort(port)) WriteSoeDataToBuff(port, point, fed.SoeDataBuff, &event);
       fed.ChangeFlag = 1;
       fed.Status = event.bStatus;
       fed.DiState = event.bState;

@@ -68,6 +68,63 @@ TEST_F(EventQueue, AQueueThatIsReadInTimeUsesLittleOfItsMemory) {
             2);
 }
 
+// In reserve: what the twin has had the time to tell is forgotten, and nothing else.
+TEST_F(EventQueue, AUnitThatTakesOverTellsWhatItsTwinHasNot) {
+  AddPort(1, PORT_FORWARDING, {});
+  const auto sends = [](bool right) { DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = right; };
+  int number = 0;
+  const auto happens = [&](int count = 1) {
+    while (count-- > 0) {
+      const SOE_DEF digital{.iPntNo = ++number};
+      const SOA_DEF analog{.iPntNo = number};
+      ProvWriteSoeData(1, &digital);
+      ProvWriteSoaData(1, &analog);
+    }
+  };
+  const auto masterReads = [](int first, int last) {
+    for (int i = first; i <= last; ++i) {
+      SOE_DEF digital;
+      SOA_DEF analog;
+      ASSERT_NE(ProvAndDelGetSoeData(1, &digital), 0);
+      ASSERT_NE(ProvAndDelGetSoaData(1, &analog), 0);
+      ASSERT_EQ(int{digital.iPntNo}, i);
+      ASSERT_EQ(int{analog.iPntNo}, i);
+    }
+  };
+  happens();  // while it had the right itself
+  sends(false);
+  happens();
+  AdvanceTestClock(40);
+  happens();
+  AdvanceTestClock(20);
+  TwinSentAt = TimeEx2();
+  happens(300);  // more than the queue of analogs holds
+  sends(true);
+  happens();
+  masterReads(1, 1);
+  masterReads(3, 100);
+  happens();
+  masterReads(101, number);
+  EXPECT_EQ(ProvHaveSoeData(1) + ProvHaveSoaData(1), 0);
+}
+
+// Of a port that nobody reads the newest are kept, as ever.
+TEST_F(EventQueue, WhatWaitsForAMasterThatIsAwayHasAnEnd) {
+  AddPort(1, PORT_FORWARDING, {});
+  SOA_DEF event{};
+  const auto happens = [&] {
+    ++event.iPntNo;
+    ProvWriteSoaData(1, &event);
+  };
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  for (int i = 0; i < 300; ++i) happens();
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  AdvanceTestClock(1000);
+  happens();
+  EXPECT_EQ(ProvAndDelGetSoaData(1, &event), 128);
+  EXPECT_EQ(int{event.iPntNo}, 301 - 127);
+}
+
 TEST_F(EventQueue, OnlyMarkedEventsAreOffered) {
   auto& ring = *Own<SOA_DATA_BUFF_DEF>(1);
   SOA_DEF event{};

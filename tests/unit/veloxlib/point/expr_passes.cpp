@@ -29,6 +29,7 @@ class ForwardingExpressions : public FileTest {
     SetTestClock(1700000000);
     d4init(&g_cal_env);
     MaxPortNum = 2;
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
     SioParam[kDevice].m_psVelox = &device_;
     SioParam[kMaster].m_psVelox = &master_;
     SioParam[kMaster].OpenFlag = kPortOpen;

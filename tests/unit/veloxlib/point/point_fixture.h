@@ -11,6 +11,7 @@
 #include "base/time/xtime.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
+#include "point/untold.h"
 #include "records/driverrows.h"
 #include "records/state.h"
 #include "records/upward.h"
@@ -27,6 +28,8 @@ class PointFixture : public ::testing::Test {
     ResetSharedState();
     SetTestClock(kNow);
     MaxPortNum = kMaxPorts;
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+    TwinSentAt = 0;
   }
   ~PointFixture() override {
     for (int port = 0; port < kMaxPorts; ++port) ForgetPointLinks(port);

@@ -73,14 +73,14 @@ SHARE ShareOf(const LRWORKSPROTECTPORTPARAM& param, const PROV_DI_PNT& point) {
 }
 
 const PROV_DI_PNT* PointOf(const LRWORKSPROTECTPORTPARAM& param, int point) {
-  const SIO_PARAM_VELOX_DEF& velox = *param.m_psVelox;
+  const SIO_PARAM_VELOX_DEF& velox = param.tables();
   if (velox.DiPtr == nullptr || point < 0 || point >= velox.DiNum) return nullptr;
   return ProvDiTable(velox) + point;
 }
 
 // The device's points are numbered from 1 in the order in which this port serves them.
 int NumberInDevice(const LRWORKSPROTECTPORTPARAM& param, int point) {
-  const PROV_DI_PNT* table = ProvDiTable(*param.m_psVelox);
+  const PROV_DI_PNT* table = ProvDiTable(param.tables());
   const SHARE share = ShareOf(param, table[point]);
   int first = 0;
   while (first < point && !share.holds(table[first])) ++first;

@@ -13,6 +13,7 @@
 #include "driverkit/setup/items.h"
 #include "drivers/protection/lrworksprotect/protectport.h"
 #include "point/eventqueue.h"
+#include "point/pointimage_kinds.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "port/unheard.h"
@@ -27,6 +28,7 @@ constexpr int kActiveTicks = 3 * 1000 / kTickMilliseconds;
 constexpr int kStatusTicks = 10 * 1000 / kTickMilliseconds;
 constexpr double kLongestCommand = kProtectCommandTicks * kTickMilliseconds / 1000.0;
 constexpr int kMostVeloxData = 300;
+constexpr double kSecondsToTell = 30;  // a fault brings hundreds of texts
 constexpr int kEventsAlone = 128;  // in a row; a burst takes minutes, and values go on beside it
 constexpr int kBacklog = 50;       // frames; a slow host gets no more until it has read some
 
@@ -34,8 +36,11 @@ LRWORKSPROTECTPORTPARAM* ParamOf(int commid) {
   return static_cast<LRWORKSPROTECTPORTPARAM*>(GetProtectLink(commid));
 }
 
-bool IsForwarding(const LRWORKSPROTECTPORTPARAM& param) {
-  return param.m_psVelox->PortType == PORT_FORWARDING;
+// Only one line of a pair tells the host anything, or it would hear all twice.
+bool IsLineInUse(int commid) {
+  const int current = SioParam[commid].CurrentPort;
+  return current == commid || ParamOf(current) == nullptr ||
+         SioParam[current].OpenFlag != kPortOpen;
 }
 
 // A frame that leaves now is really on its way.
@@ -69,7 +74,7 @@ int PortOfHostNumber(DWORD number) {
 }
 
 void Process(int commid, LRWORKSPROTECTPORTPARAM& param, std::span<const BYTE> frame) {
-  if (!IsForwarding(param)) return;
+  if (!IsForwarding(commid)) return;
   PROTECTMSG msg;
   std::memcpy(&msg, frame.data(), frame.size());
   AllNetToHostByteSequence(&msg);
@@ -126,16 +131,22 @@ void GiveUp(int commid, int port, const PROTECTCONTENTHEAD& given) {
   SendProtectCmdToDev(port, &command);
 }
 
+// Answers, or what relays tell by themselves, move into another list, or nowhere.
+void Move(SINGLELIST& from, bool answers, SINGLELIST* to) {
+  RTUMSG data;
+  for (int left = SingleListHaveData(&from); left > 0; --left) {
+    const int size = SingleListGetAndDelData(&from, &data, sizeof data);
+    SINGLELIST* list = IsAnswer(data) == answers ? to : &from;
+    if (size != 0 && list != nullptr) SingleListAddData(list, &data, size);
+  }
+}
+
 // What a relay still answers to a host that has left isn't for the next one.
 void ForgetEndedConnection(int commid, LRWORKSPROTECTPORTPARAM& param) {
   const unsigned ended = EndedConnections(commid);
   if (SioParam[commid].OpenFlag == kPortOpen && ended == param.ended) return;
   param.ended = ended;
-  RTUMSG data;
-  for (int left = SingleListHaveData(&param.m_sVeloxData); left > 0; --left) {
-    const int size = SingleListGetAndDelData(&param.m_sVeloxData, &data, sizeof data);
-    if (size != 0 && !IsAnswer(data)) SingleListAddData(&param.m_sVeloxData, &data, size);
-  }
+  Move(param.m_sVeloxData, true, nullptr);
   for (int port = 0; port < GetMaxPort(); ++port) {
     const PORTSTATUS status = param.m_pPrtPortStatus[port];
     if (status.bPortIdle || param.leftAt[port] != 0) continue;
@@ -164,8 +175,14 @@ bool IsBusy(int port) {
 // Data of a relay's driver. True when there were some.
 bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
   RTUMSG data;
-  const int size = SingleListGetAndDelData(&param.m_sVeloxData, &data, sizeof data);
-  if (size == 0) return false;
+  int size = SingleListGetAndDelData(&param.m_sVeloxData, &data, sizeof data);
+  if (size == 0) {
+    const std::vector<BYTE>* text = param.untold.next(IsSendDatatoPort(commid));
+    if (text == nullptr) return false;
+    size = static_cast<int>(text->size());
+    std::memcpy(&data, text->data(), text->size());
+    param.untold.drop();
+  }
   // Those for all hosts carry the link's own number here, and end no command.
   PORTSTATUS status;
   GetProtectPortIdle(data.PortIdx, &param, &status);
@@ -190,9 +207,10 @@ bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
 }
 
 bool SendEvent(int commid, const LRWORKSPROTECTPORTPARAM& param) {
+  const int queue = param.tablePort();
   SOE_DEF event;
   PROTECTMSG msg;
-  if (ProvHaveSoeData(commid) == 0 || ProvAndDelGetSoeData(commid, &event) == 0 ||
+  if (ProvHaveSoeData(queue) == 0 || ProvAndDelGetSoeData(queue, &event) == 0 ||
       !MakeSoeDataPacket(param, event, msg) || !FormatDataAndSend(commid, &msg))
     return false;
   KeepUntilHeard(commid);
@@ -214,14 +232,19 @@ const char* const gpStrLrworksProtectConfigInfo[4] = {
     "",
 };
 
-LRWORKSPROTECTPORTPARAM::LRWORKSPROTECTPORTPARAM(int commid, SIO_PARAM_VELOX_DEF* velox)
+LRWORKSPROTECTPORTPARAM::LRWORKSPROTECTPORTPARAM(int commid)
     : m_achRecvBuf({.header = sizeof(PROTECTMSGHEAD),
                     .dataLength = LengthOf,
                     .mostData = sizeof PROTECTMSG::MsgData,
                     .headEndsFrame = true}),
       ended(EndedConnections(commid)),
-      m_psVelox(velox) {
+      commid_(commid) {
   SingleListInitEx(&m_sVeloxData, kMostVeloxData, commid << 16);
+}
+
+int LRWORKSPROTECTPORTPARAM::tablePort() const {
+  const int master = SioParam[commid_].MasterPort;
+  return IsForwarding(master) ? master : commid_;
 }
 
 void LrworksProtectExit(int commid) {
@@ -235,7 +258,7 @@ void LrworksProtectExit(int commid) {
 void LrworksProtectReadProtocolConfig(int commid, char* configbuf, int len) {
   if (!IsVeloxPtr(commid)) return;
   LrworksProtectExit(commid);
-  auto* param = new (std::nothrow) LRWORKSPROTECTPORTPARAM(commid, SioParam[commid].m_psVelox);
+  auto* param = new (std::nothrow) LRWORKSPROTECTPORTPARAM(commid);
   if (param == nullptr) {
     ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid,
                  static_cast<int>(sizeof *param));
@@ -244,7 +267,8 @@ void LrworksProtectReadProtocolConfig(int commid, char* configbuf, int len) {
   SioParam[commid].ExtInfo = static_cast<PROTECTLINK*>(param);
   ProtectListIsFull = [](int port) -> BOOL {
     const LRWORKSPROTECTPORTPARAM* link = ParamOf(port);
-    return link != nullptr && SingleListIsFull(&link->m_sVeloxData);
+    return link != nullptr &&
+           (SingleListIsFull(&link->m_sVeloxData) || link->untold.size() >= kMostVeloxData);
   };
 
   kit::Items items = kit::Items::Protocol(configbuf, len);
@@ -319,9 +343,12 @@ void LrworksProtectByPassData(int commid, LRWORKSPROTECTPORTPARAM& param, const 
 
 void LrworksProtectTimer(int commid) {
   LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
-  if (param == nullptr || !IsForwarding(*param)) return;
+  if (param == nullptr || !IsForwarding(commid)) return;
   ForgetEndedConnection(commid, *param);
   ReduceTimeOut(param);
+  const bool inUse = IsLineInUse(commid);
+  if (!inUse)  // since a moment ago
+    Move(param->m_sVeloxData, false, &ParamOf(SioParam[commid].CurrentPort)->m_sVeloxData);
   // What waits for the host stays until it can go.
   if (!CanSend(commid)) return;
   // Thousands of events may wait, and a host that hears no sign of life leaves.
@@ -330,7 +357,7 @@ void LrworksProtectTimer(int commid) {
   // Events and values that the last connection has lost come before newer ones.
   while (SendLostAgain(commid))
     if (!CanSend(commid)) return;
-  if (SendVeloxData(commid, *param)) return;
+  if (SendVeloxData(commid, *param) || !inUse) return;
   param->eventsInRow = SendEvent(commid, *param) ? param->eventsInRow + 1 : 0;
   if (param->eventsInRow > 0 && param->eventsInRow <= kEventsAlone) return;
   LrworksProtectFindNextProvCmd(commid, *param);
@@ -343,12 +370,19 @@ void LrworksProtectYkYtProcess(int, unsigned char*, int) {}
 
 void LrworksProtectVeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
-  if (param == nullptr || !IsForwarding(*param) || param->m_psProvDev.empty()) return;
+  if (param == nullptr || !IsForwarding(commid) || param->m_psProvDev.empty()) return;
   if (rtumsg == nullptr || rtumsg->MsgType != kProtectToHost ||
       rtumsg->MsgLen > sizeof rtumsg->MsgData)
     return;
-  SingleListAddData(&param->m_sVeloxData, rtumsg,
-                    static_cast<int>(offsetof(RTUMSG, MsgData) + rtumsg->MsgLen));
+  const std::size_t size = offsetof(RTUMSG, MsgData) + rtumsg->MsgLen;
+  const bool answer = IsAnswer(*rtumsg);
+  if (!answer && !IsLineInUse(commid)) return;  // both lines of a pair get it
+  if (answer || (IsSendDatatoPort(commid) && param->untold.empty())) {
+    SingleListAddData(&param->m_sVeloxData, rtumsg, static_cast<int>(size));
+    return;
+  }
+  const auto* bytes = reinterpret_cast<const BYTE*>(rtumsg);
+  param->untold.keep({bytes, bytes + size}, kSecondsToTell);
 }
 
 extern constinit const FUNCTION_CALL LrworksProtectDriver = {

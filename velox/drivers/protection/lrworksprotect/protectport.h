@@ -2,15 +2,17 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "base/lists/singlelist.h"
 #include "driverkit/messages/protectmsg.h"
 #include "link/syncframes.h"
+#include "point/untold.h"
 #include "records/events.h"
-#include "records/ports.h"
+#include "records/state.h"
 
 struct LRWORKSPROTECTPORTPARAM : PROTECTLINK {
-  LRWORKSPROTECTPORTPARAM(int commid, SIO_PARAM_VELOX_DEF* velox);
+  explicit LRWORKSPROTECTPORTPARAM(int commid);
   ~LRWORKSPROTECTPORTPARAM() { SingleListDelAllData(&m_sVeloxData); }
   LRWORKSPROTECTPORTPARAM(const LRWORKSPROTECTPORTPARAM&) = delete;
   LRWORKSPROTECTPORTPARAM& operator=(const LRWORKSPROTECTPORTPARAM&) = delete;
@@ -28,12 +30,19 @@ struct LRWORKSPROTECTPORTPARAM : PROTECTLINK {
   int changedDi = 0;
   int changedAi = 0;
   SINGLELIST m_sVeloxData;                            // from the relays' drivers, on its way up
+  Untold<std::vector<BYTE>> untold;                   // while the twin tells, and behind that
   std::array<PROTECTCONTENTHEAD, kMaxPorts> given{};  // the last command for each port
   unsigned ended = 0;  // connections, when the port was last looked at
   // When a connection ended with a command under way: what the port still answers isn't for the
   // next one. 0: it didn't.
   std::array<double, kMaxPorts> leftAt{};
-  SIO_PARAM_VELOX_DEF* m_psVelox;
+
+  // The points that it serves: of a pair, the main port's.
+  int tablePort() const;
+  SIO_PARAM_VELOX_DEF& tables() const { return *SioParam[tablePort()].m_psVelox; }
+
+ private:
+  int commid_;
 };
 
 // Host to relay.

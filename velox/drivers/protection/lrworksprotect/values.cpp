@@ -85,7 +85,7 @@ bool SendChanged(int commid, SIO_PARAM_VELOX_DEF& velox, int& next) {
 // Digitals go first. But when all have been looked at, it is the analogs' turn: one contact that
 // never rests would hold them back.
 void SendNextChange(int commid, LRWORKSPROTECTPORTPARAM& param) {
-  SIO_PARAM_VELOX_DEF& velox = *param.m_psVelox;
+  SIO_PARAM_VELOX_DEF& velox = param.tables();
   for (int pass = 0; pass < 2; ++pass)
     if (SendChanged<Digitals>(commid, velox, param.changedDi) ||
         SendChanged<Analogs>(commid, velox, param.changedAi))
@@ -112,7 +112,7 @@ bool SendAll(int commid, SIO_PARAM_VELOX_DEF& velox, int& point) {
 }  // namespace
 
 void LrworksProtectFindNextProvCmd(int commid, LRWORKSPROTECTPORTPARAM& param) {
-  SIO_PARAM_VELOX_DEF& velox = *param.m_psVelox;
+  SIO_PARAM_VELOX_DEF& velox = param.tables();
   if (SioParam[commid].OpenFlag != kPortOpen || !CheckPollCmdBufEmpty(commid)) return;
   if (!param.m_bAllDi && !param.m_bAllAi) {
     SendNextChange(commid, param);

@@ -2,10 +2,12 @@
 
 #include <array>
 #include <cstring>
+#include <vector>
 
 #include "base/bytes.h"
 #include "link/host/hostdatalog.h"
 #include "link/tool/toolviews.h"
+#include "point/untold.h"
 #include "records/state.h"
 
 namespace {
@@ -23,13 +25,12 @@ void Send(HOSTMSG& msg) {
 }
 
 // Events have their own time, so those that a unit hasn't told when it loses the right to send are
-// told when it has it again. The twin tells what happens in between.
+// told when it has it again.
 bool Keeps(HOST_BATCH batch) {
   return batch == BATCH_SOE || batch == BATCH_SOE_DATED || batch == BATCH_SOA;
 }
 
-void Gather(HOST_BATCH batch, WORD type, int hostport, const ByteWriter& entry, std::size_t full) {
-  if (Keeps(batch) && !IsSendDatatoPort(-1)) return;
+void Gather(HOST_BATCH batch, WORD type, int hostport, const auto& entry, std::size_t full) {
   HOSTMSG& msg = gRtuChangeMsg[batch];
   const auto port = static_cast<WORD>(hostport);
   if (msg.PortNumber != port || msg.MsgType != type || msg.MsgLen >= full) Send(msg);
@@ -37,6 +38,26 @@ void Gather(HOST_BATCH batch, WORD type, int hostport, const ByteWriter& entry, 
   msg.PortNumber = port;
   std::memcpy(msg.MsgData + msg.MsgLen, entry.data(), entry.size());
   msg.MsgLen = static_cast<WORD>(msg.MsgLen + entry.size());
+}
+
+// What happens in between is the twin's to tell, which it does twice a second.
+constexpr double kSecondsToTell = 1;
+struct EVENT {
+  HOST_BATCH batch;
+  WORD type;
+  int hostport;
+  std::vector<BYTE> entry;
+};
+Untold<EVENT> untold;
+
+void GatherUntold() {
+  for (; const EVENT* event = untold.next(IsSendDatatoPort(-1)); untold.drop())
+    Gather(event->batch, event->type, event->hostport, event->entry, kFullOfEvents);
+}
+
+void GatherEvent(HOST_BATCH batch, WORD type, int hostport, const ByteWriter& entry) {
+  untold.keep({batch, type, hostport, {entry.data(), entry.data() + entry.size()}}, kSecondsToTell);
+  GatherUntold();
 }
 
 struct SOE_FORM {
@@ -75,7 +96,7 @@ void ReportSoe(const SOE_FORM& form, int commid, const SOE_DEF& event) {
   ByteWriter entry(bytes, sizeof bytes);
   entry.u16le(static_cast<WORD>(event.iPntNo)).u8(event.bStatus);
   PutTime(entry, event.SoeTime, form.dated);
-  Gather(form.batch, form.type, hostport, entry, kFullOfEvents);
+  GatherEvent(form.batch, form.type, hostport, entry);
   ForEachToolClient([&](ToolClient client, const UDP_SET_DEF& session) {
     if (session.bSoeDataFlag == 1) UdpSendSoe(commid, &event, client.idx, client.typeflag);
   });
@@ -127,7 +148,7 @@ void SetSoaData(int commid, const BYTE* entry16) {
   BYTE bytes[16];
   ByteWriter entry(bytes, sizeof bytes);
   entry.bytes(entry16, sizeof bytes);
-  Gather(BATCH_SOA, MSG_SOA, SioParam[commid].SendHostPort, entry, kFullOfEvents);
+  GatherEvent(BATCH_SOA, MSG_SOA, SioParam[commid].SendHostPort, entry);
 
   // The tool reads point, value and millisecond big-endian.
   ByteReader in(entry16, sizeof bytes);
@@ -155,6 +176,7 @@ HOSTMSG* GetRtuChangeMsgPtr() { return gRtuChangeMsg.data(); }
 
 void SendRtuChangeDataToHost() {
   const bool sends = IsSendDatatoPort(-1);
+  GatherUntold();
   for (int batch = 0; batch < BATCHES; ++batch) {
     HOSTMSG& msg = gRtuChangeMsg[batch];
     if (sends)

@@ -18,6 +18,7 @@
 #include "link/twin/udppingright.h"
 #include "point/known.h"
 #include "point/pointimage.h"
+#include "point/untold.h"
 #include "port/iopass.h"
 #include "port/netport.h"
 #include "port/silence.h"
@@ -197,6 +198,8 @@ void TakeOverDevices(double cutOff) {
 void HearTwin(DWORD status) {
   UdpPing.heard = work.now();
   TakePing(1 - fend.FendIdx, status);
+  // One that starts beside a unit in reserve pings, too, and has told nothing.
+  if ((status & PING_SENDS) != 0 && GetFendTxdFlag() == 0) TwinSentAt = TimeEx2();
   const double cutOff = std::exchange(UdpPing.cutOff, 0);
   if (TimeEx2() - cutOff < kJustNow && GetFendTxdFlag() != 0) TakeOverDevices(cutOff);
   // The one that gives way tells it before its ports close and its masters call the other one,

@@ -1,9 +1,11 @@
 // What the link reports by itself: signs of life, values and events.
 #include <set>
 
+#include "base/time/xtime.h"
 #include "link.h"
 #include "point/eventqueue.h"
 #include "point/pointimage.h"
+#include "point/untold.h"
 
 namespace {
 
@@ -210,6 +212,87 @@ TEST_F(Events, WaitForTheHost) {
   bench.open(kHost);
   bench.run(30ms);
   EXPECT_EQ(toHost(), Event(17, 127, 5, "B6 AF D7 F7"));
+}
+
+// A fault makes every relay tell it. All of that comes before anything newer, but holds up no
+// answer.
+TEST_F(Reports, AUnitThatTakesOverTellsWhatItsTwinHasNot) {
+  const auto tell = [](DWORD function, WORD number) {
+    kit::ProtectMessage text(kRelays, kit::ProtectMessage::kEveryLink, 17, function);
+    text.body().u16le(number);
+    text.send();
+  };
+  const auto text = [](DWORD function, unsigned number) {
+    return Message(2, 0, Head(kNoProtectCommand, 17, "FF FF", function) + Word(number << 8));
+  };
+  const auto takesOver = [](bool sends) {
+    for (const int unit : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[unit] = sends;
+  };
+  takesOver(false);
+  tell(PROTECT_RECORD, 0);
+  bench.run(31s);
+  TwinSentAt = TimeEx2();
+  for (WORD number : {1, 2}) tell(PROTECT_RECORD, number);
+  for (int i = 0; i < 600; ++i) tell(PROTECT_RECORD, 3);
+  bench.run(8s);
+  EXPECT_EQ(toHost(), "");
+  takesOver(true);
+  tell(PROTECT_RECORD, 4);
+  bench.run(30ms);
+  tell(PROTECT_DONE, 5);
+  bench.run(60ms);
+  EXPECT_EQ(toHost(), text(PROTECT_RECORD, 1) + " | " + text(PROTECT_DONE, 5) + " | " +
+                          text(PROTECT_RECORD, 2));
+  bench.run(600 * 30ms);
+  EXPECT_EQ(std::ranges::count(toHost(), '|'), 599);
+  bench.run(30ms);
+  EXPECT_EQ(toHost(), text(PROTECT_RECORD, 4));
+  TwinSentAt = 0;
+}
+
+// The host may call over either of two lines, or over both.
+class Pair : public Reports {
+ protected:
+  static constexpr int kSecond = 2;
+  Pair()
+      : Reports("1,17,1,end", [](std::vector<BenchPort>& ports) {
+          ports[kHost].pair = "2,3";
+          ports.push_back(ports[kHost]);
+        }) {}
+  // What happens at a relay: a text, an event, a change and a measurand.
+  void happens(int number) {
+    kit::ProtectMessage text(kRelays, kit::ProtectMessage::kEveryLink, 17, PROTECT_RECORD);
+    text.body().u16le(0x7777);
+    text.send();
+    SOE_DEF event{.iPntNo = number, .bStatus = 1, .SoeTime = {.Year = 2024, .Sec = 9}};
+    SetPntMsg(kRelays, number, &event, PNT_DI, PNT_SOE_TIME_EX);
+    bench.setDigital(number, 1);
+    bench.setAnalog(number, 1.5F);
+    bench.run(500ms);
+  }
+  // How much of that a line has told.
+  int told(int line) {
+    const std::string all = bench.sent(line);
+    int count = 0;
+    for (const char* part : {"77 77", "B6 AF D7 F7", "00 01 01", "3F C0 00 00"})
+      for (std::size_t at = 0; (at = all.find(part, at)) != all.npos; ++at) ++count;
+    return count;
+  }
+};
+
+TEST_F(Pair, TheLineInUseTellsAll) {
+  knowAll();
+  bench.sent(kSecond);
+  happens(4);
+  EXPECT_EQ(told(kHost), 4);
+  EXPECT_EQ(told(kSecond), 0);
+  bench.close(kHost);
+  happens(5);
+  EXPECT_EQ(told(kSecond), 4);
+  bench.open(kHost);
+  happens(6);
+  EXPECT_EQ(told(kSecond), 4);
+  EXPECT_EQ(told(kHost), 0);
 }
 
 }  // namespace

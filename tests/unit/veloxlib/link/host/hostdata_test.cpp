@@ -159,19 +159,25 @@ TEST_F(HostData, UnitWithoutTheRightDropsItsChanges) {
   EXPECT_EQ(heard(A), Texts{}) << "the twin may have told a newer state meanwhile";
 }
 
+// In reserve they are the twin's to tell, as long as it lives.
 TEST_F(HostData, EventsOutliveTheLossOfTheRight) {
   addPort(3, {.di = 8});
   connect();
-  const SOE_DEF before = Event(5, 1), meanwhile = Event(6, 1);
+  const SOE_DEF before = Event(5, 1), meanwhile = Event(6, 1), behind = Event(7, 1),
+                newer = Event(8, 1);
   SetSoeData(3, &before);
   fend().SendTxdDataFlag[0] = 0;
   run(1);
-  SetSoeData(3, &meanwhile);  // which is the twin's to tell
-  run(1);
+  SetSoeData(3, &meanwhile);
+  run(2);
+  TwinSentAt = TimeEx2();
+  SetSoeData(3, &behind);
+  run(8);
   EXPECT_EQ(heard(A), Texts{});
   fend().SendTxdDataFlag[0] = 1;
+  SetSoeData(3, &newer);
   run(0.5);
-  EXPECT_EQ(heard(A), Texts{"52 3 050001C8011E140A02"});
+  EXPECT_EQ(heard(A), Texts{"52 3 050001C8011E140A02070001C8011E140A02080001C8011E140A02"});
 }
 
 // Nothing is lost in a flood, also for a host that takes its time; and that one keeps the

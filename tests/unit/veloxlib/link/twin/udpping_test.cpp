@@ -128,6 +128,27 @@ TEST_F(Ping, StandbyTakesOverAfterTenSecondsOfSilence) {
   EXPECT_FALSE(sends());
 }
 
+// One that begins anew pings before it sends, and has told nothing of what came meanwhile.
+TEST_F(Ping, OnlyATwinThatSendsHasToldTheHosts) {
+  addPort(3);
+  begin(0);
+  connect();
+  SOE_DEF event{.bStatus = 1};
+  const auto happens = [&](int point) {
+    event.iPntNo = point;
+    SetSoeData(3, &event);
+    wait(2);
+  };
+  hearTwin(kSends);
+  happens(1);
+  hearTwin(kSends);
+  happens(2);
+  hearTwin(0);
+  ASSERT_TRUE(sends());
+  run(0.5);
+  EXPECT_EQ(heard(A), Texts{"52 3 020001000000000000"});
+}
+
 // The twin wasn't silent for so long, and if it is from now on, this unit still takes over.
 TEST_F(Ping, AHaltOfThisUnitIsNoSilence) {
   begin(1);

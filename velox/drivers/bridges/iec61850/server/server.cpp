@@ -12,6 +12,7 @@
 #include "drivers/bridges/iec61850/server/relay.h"
 #include "drivers/bridges/iec61850/server/writes.h"
 #include "drivers/bridges/iec61850/wire.h"
+#include "point/untold.h"
 #include "port/iopass.h"
 #include "records/drivertable.h"
 #include "route/commands.h"
@@ -20,6 +21,7 @@ namespace iec61850 {
 namespace {
 
 constexpr double kToAssociate = 20, kListenAgain = 1;  // seconds
+constexpr double kTwinTells = 30;                      // seconds; a client of its may be away
 constexpr int kPassRest = 10;                          // milliseconds
 constexpr std::size_t kUsualClients = 16, kMostClients = 200, kMostUnsent = 8 << 20;
 
@@ -177,7 +179,12 @@ void Station::dropAll(const char* why) {
 // The unit in reserve of a redundant pair takes no clients, so that they find the other one.
 void Station::pass(double now) {
   now_ = now;
-  IsSendDatatoPort(commid_) ? listen() : dropAll("this unit doesn't hold the send right");
+  if (IsSendDatatoPort(commid_)) {
+    listen();
+  } else {
+    dropAll("this unit doesn't hold the send right");
+    server.forgetReports(TwinSentAt - kTwinTells);
+  }
   if (listener_) admit();
   if (points.look(server, now, refreshed)) refreshed = false;
   for (Connection& connection : connections_) hear(connection);
