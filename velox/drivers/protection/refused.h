@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "driverkit/line/passed.h"
+#include "driverkit/line/sender.h"
 
 namespace protection {
 
@@ -22,7 +23,8 @@ class AskedAgain {
     rest_ = std::max(kGrowth * rest_, kFirstRest);
     since_ = now;
   }
-  void leaves() { since_.reset(); }  // for another reason, which will do
+  bool inVain() const { return rest_ > 0; }  // the last time
+  void leaves() { since_.reset(); }          // for another reason, which will do
   bool leavesAgain(double now) {
     const bool rested = since_ && kit::Passed(now, *since_, rest_);
     if (rested) since_.reset();
@@ -34,6 +36,9 @@ class AskedAgain {
   std::optional<double> since_;
   double rest_ = 0;
 };
+
+// It leaves again anyway, and some never answer it.
+inline void AskOnce(kit::Command& command) { command.once = command.brief = command.reads = true; }
 
 using Refused = AskedAgain<2>;
 // Of an interrogation. A relay that needs a minute to begin with it begins anew each time.

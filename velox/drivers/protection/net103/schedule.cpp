@@ -269,8 +269,10 @@ void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double
   if (port.asked.purpose == TAG::kReading) ReadingLeaves(port, asdu, port.asked.mark);
   port.askedGroup = asdu.firstGroup();
   port.askedForAll = asdu.cot() == iec103::kInterrogated;
-  if (DEVICEDEF* device = port.device(port.wAskedAddr); device != nullptr && port.askedForAll)
+  if (DEVICEDEF* device = port.device(port.wAskedAddr); device != nullptr && port.askedForAll) {
     device->brought = false;
+    if (device->states.inVain()) protection::AskOnce(command);
+  }
   if (asdu.type() != iec103::kClock) {
     line.bytes(command.frame);
     return;

@@ -224,6 +224,9 @@ void Wrap(Port& port, double now, kit::Command& command, ByteWriter& line) {
   port.asked = tag;
   port.askedAsdu.assign(command.frame.begin(), command.frame.end());
   port.askedAddress = Asdu{command.frame}.address();
+  if (const Device* device = port.device(port.askedAddress);
+      Asdu{command.frame}.type() == iec103::kInterrogation && device && device->states.inVain())
+    protection::AskOnce(command);
   if (tag.kind != Tag::kUnframed && Asdu{command.frame}.type() == iec103::kClock)
     port.askedAsdu = iec103::ClockSync(port.askedAddress, LocalNow());  // that of its leaving
   if (port.framed() && tag.kind != Tag::kUnframed)
