@@ -20,6 +20,8 @@ int RegisterOf(kit::Bytes frame) {
   return frame[0] << 16 | frame[2] << 8 | frame[3];
 }
 
+int DeviceOf(int written) { return written >> 16; }
+
 }  // namespace
 
 void BusyDevices::leaves(const kit::Command& command, bool setPoint) {
@@ -39,11 +41,16 @@ void BusyDevices::leaves(const kit::Command& command, bool setPoint) {
 void BusyDevices::answered(int commid, double now, bool busy) {
   if (onLine_.entry.empty()) return;
   Write write = std::exchange(onLine_, {});
-  if (write.entry == again_) again_.clear();
+  const bool again = write.entry == again_;
+  if (again) again_.clear();
   if (!busy) {
     registers_.erase(write.written);
     return;
   }
+  // It would refuse the others, too, until their repeats are used up.
+  if (again)
+    for (Write& one : refused_)
+      if (DeviceOf(one.written) == DeviceOf(write.written)) one.since = now;
   // Masters repeat their set points, and one that is busy for good would get many more of them.
   Busy& written = registers_[write.written];
   if (kit::Passed(now, written.last, kit::kLongestWait)) written.since = now;
@@ -58,6 +65,7 @@ void BusyDevices::repeat(int commid, double now) {
   std::erase_if(refused_, [&](const Write& write) {
     return !kit::IsInCharge(commid) || write.connection != EndedConnections(commid);
   });
+  if (refused_.empty()) return;
   const auto holds = [&](const std::function<bool(kit::Bytes waiting)>& isSuch) {
     return HoldsCmd(commid, kit::kCommand, isSuch);
   };

@@ -895,9 +895,15 @@ struct BusyDevice : Master {
     for (auto now = 0ms; now < time; now += 10ms) {
       run(10ms);
       if (const std::string write = sent(); !write.empty()) {
-        values += write.substr(9, 2) + "=" + write.substr(16, 1) + " ";
-        answer_ = busy && write.substr(9, 2) != takes ? Rtu("01 86 06") : write;
+        const std::string place = write.substr(9, 2);
+        values += place + "=" + write.substr(16, 1) + " ";
+        const bool refuses = (busy || now_ < stored_) && place != takes;
+        answer_ = refuses ? Rtu("01 86 06") : write;
         due_ = now_ + latency;
+        if (!refuses) {
+          taken.insert(place);
+          stored_ = due_ + stores;
+        }
       }
       now_ += 10ms;
       if (!answer_.empty() && now_ >= due_) receive(std::exchange(answer_, {}));
@@ -907,11 +913,12 @@ struct BusyDevice : Master {
 
   bool busy = true;
   std::string takes;  // the register that it takes all the same
-  std::chrono::milliseconds latency = 20ms;
+  std::set<std::string> taken;
+  std::chrono::milliseconds latency = 20ms, stores = 0ms;  // it is busy for so long behind each
 
  private:
   std::string answer_;
-  std::chrono::milliseconds now_{}, due_{};
+  std::chrono::milliseconds now_{}, due_{}, stored_{};
 };
 
 // Whoever gave them has heard that they are written.
@@ -919,7 +926,7 @@ TEST(ModbusSetPoints, LeaveAgainWhileTheirDeviceIsBusy) {
   BusyDevice line;
   SetPoint(1, 7);
   SetPoint(2, 8);
-  EXPECT_EQ(line.live(900ms), "C8=7 C9=8 C8=7 C9=8 ");
+  EXPECT_EQ(line.live(1300ms), "C8=7 C9=8 C8=7 C9=8 ");
   SetPoint(1, 9);
   line.busy = false;
   EXPECT_EQ(line.live(60s), "C8=9 C9=8 ") << "7 is out of date";
@@ -944,6 +951,15 @@ TEST(ModbusSetPoints, ThatLeaveAgainDontOvertakeANewerOne) {
   SetPoint(1, 9);
   line.busy = false;
   EXPECT_EQ(line.live(60s), "C8=9 C9=8 ");
+}
+
+TEST(ModbusSetPoints, AllArriveAtADeviceThatStoresEach) {
+  BusyDevice line("10,AOCTL,6,201,1,0,10");
+  line.busy = false;
+  line.stores = 1s;
+  for (int i = 1; i <= 10; ++i) SetPoint(i, 7);
+  line.live(20s);
+  EXPECT_EQ(line.taken.size(), 10);
 }
 
 TEST(ModbusSetPoints, ThatLeaveAgainKeepNoOrderWaiting) {
