@@ -202,9 +202,11 @@ void Dnp30InitParam(DNP30DEVPARAM& device) {
   device.m_bAssembling = false;
   device.m_sFragment.clear();
   // All polls come due, and go on behind the last one: what it asks for may be what isn't answered.
-  for (CMDPOLLING& poll : device.sCmdPolling)
+  for (CMDPOLLING& poll : device.sCmdPolling) {
     poll.period.passed =
         poll.period.ticks > kFirstPollTicks ? poll.period.ticks - kFirstPollTicks : 0;
+    poll.again = false;
+  }
   device.answers.forgetTalk();
 }
 

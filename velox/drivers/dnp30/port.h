@@ -46,8 +46,10 @@ struct CMDPOLLING {
   BYTE bGroup = 0;
   BYTE bVariation = 0;
   kit::Period period;
+  DWORD rest = 0;      // ticks, doubled while it brings nothing
+  bool again = false;  // it leaves once more behind these
 
-  bool due() const { return period.passed >= period.ticks; }
+  bool due() const { return period.passed >= (again ? rest : period.ticks); }
 };
 
 // The control relay output block.
@@ -193,6 +195,8 @@ struct DNP30DEVPARAM {
   bool m_bAsked = false;              // since the last response
   bool m_bStatesBehind = false;       // an event has told a state that hasn't been read yet
   int m_iRead = -1;                   // what the last request brings each time, -1: nothing
+  bool m_bReadsValues = false;        // it does, and hasn't been answered yet
+  bool m_bTold = false;               // the response has states or values, not only changes
   std::vector<BYTE> m_sLastResponse;  // to know a repetition by
   int iCurrentPollingCom = 0;
   int m_iLastReaction = -1;                        // to an indication

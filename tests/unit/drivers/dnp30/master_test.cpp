@@ -621,6 +621,37 @@ TEST(Dnp3Master, AnOutstationThatLostEventsIsReadAtOnce) {
   }
 }
 
+// As one that has just got its power back. It tells events meanwhile, and wants to know the time.
+TEST(Dnp3Master, AnOutstationThatHasNoValuesYetIsAskedAgain) {
+  const struct {
+    double hasValues;
+    double within;
+    int reads;  // in the first ten minutes
+  } cases[] = {{0, 1, 1}, {3, 6, 2}, {20, 36, 4}, {1e9, 1e9, 7}};
+  for (const char* polls : {"1,60,1,600", "1,60,0,600", "2,60,1,600,60,2,3"}) {
+    for (const auto& row : cases) {
+      Master master(PeerItems{.polls = polls});
+      master.linkUp();
+      double came = 1e9;
+      int reads = 0;
+      for (double now = 0; now < 599; now += 0.03) {
+        master.run(30ms);
+        if (came > now && kit::IsValid(0, PNT_AI, 0)) came = now;
+        const std::string heard = master.line.heard();
+        if (heard.empty()) continue;
+        const bool values = heard.find("3C 01 06") != heard.npos;
+        const bool events = heard.find("3C 02 06") != heard.npos;
+        reads += values;
+        master.line.say(heard.substr(0, 3) + (values ? "81 10 00" : "81 00 00") +
+                        (events ? " 02 01 28 01 00 03 00 81" : "") +
+                        (values && now >= row.hasValues ? " 1E 04 00 00 00 07 00" : ""));
+      }
+      EXPECT_LE(came, row.within) << polls << row.hasValues;
+      EXPECT_EQ(reads, row.reads) << polls << row.hasValues;
+    }
+  }
+}
+
 // Over a line that loses every tenth answer, without repeats.
 TEST(Dnp3Master, ALossyLineKeepsItsValuesValid) {
   Master master(PeerItems{.polls = "1,60,1,1"});

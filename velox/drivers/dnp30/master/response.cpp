@@ -125,6 +125,7 @@ struct PointWriter {
 void UseObjects(ByteReader& in, const PointWriter& points) {
   dnp3::ObjectHeader header;
   while (in.left() > 0 && dnp3::ReadHeader(in, header) && !header.all) {
+    points.device.m_bTold |= !dnp3::TellsChanges(header.group);
     const ObjectType* type = dnp3::TypeOf(header.group, header.variation);
     if (type == nullptr) return;
     if (points.useAll(in, header, *type)) continue;
@@ -142,6 +143,20 @@ void AnswerWithoutBlock(int commid, DNP30DEVPARAM& device, kit::Bytes fragment, 
   const bool refused = (indications & (IIN_NO_FUNCTION | IIN_NO_OBJECT | IIN_OUT_OF_RANGE)) != 0;
   if (refused || device.bYkGroup != kControlBlock)
     Dnp30EndControl(commid, device, request, !refused);
+}
+
+// An outstation that has just started may have no values yet, and some never have any.
+void AskAgain(DNP30DEVPARAM& device) {
+  constexpr BYTE kClasses = 60, kClass0 = 1;
+  constexpr double kFirstRest = 5;
+  for (CMDPOLLING& poll : device.sCmdPolling) {
+    const BYTE last =
+        poll.bGroup == kClasses ? std::max(poll.bVariation, kClass0) : poll.bVariation;
+    if ((poll.bGroup << 8 | last) != device.m_iRead) continue;
+    const DWORD rest = std::max(2 * poll.rest, kit::Period::TicksOf(kFirstRest));
+    poll.rest = device.m_bTold ? 0 : std::min(rest, poll.period.ticks);
+    poll.again = !device.m_bTold;
+  }
 }
 
 }  // namespace
@@ -167,12 +182,18 @@ void Dnp30Response(int commid, int index, kit::Bytes fragment) {
   if (repeated) return;
   device.m_sLastResponse.assign(fragment.begin(), fragment.end());
 
-  if ((fragment[0] & CTRL_FIRST) != 0) device.m_running.clear();
+  if ((fragment[0] & CTRL_FIRST) != 0) {
+    device.m_running.clear();
+    device.m_bTold = false;
+  }
   {
     kit::BroughtPoints& book = kit::BroughtBy(commid, index);
     const bool again = fragment[1] == FUNC_RESPONSE && device.m_iRead >= 0;
     const auto storing = again ? book.by(device.m_iRead) : book.changes();
     UseObjects(in, {commid, index, device});
   }
+  if (fragment[1] == FUNC_RESPONSE && (fragment[0] & CTRL_LAST) != 0 && !late &&
+      std::exchange(device.m_bReadsValues, false))
+    AskAgain(device);
   AnswerWithoutBlock(commid, device, fragment, indications);
 }

@@ -94,7 +94,10 @@ bool PollNext(int commid, int index) {
   const int next = kit::NextDue(device.sCmdPolling, device.iCurrentPollingCom);
   if (next < 0) return false;
   CMDPOLLING& poll = device.sCmdPolling[next];
-  if (Poll(commid, index, poll)) poll.period.restart();
+  if (Poll(commid, index, poll)) {
+    poll.period.restart();
+    poll.again = false;
+  }
   return true;
 }
 
@@ -292,6 +295,7 @@ bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
   port.m_iAsked = index;
   if (command.frame.size() > kControlAt)
     Dnp30Asked(commid, device, command.frame[kControlAt] & 0x0F, command);
+  if (!command.repeat) device.m_bReadsValues = PointsRead(command.frame) >= 0;
   if (!command.repeat && !IsWrite(command.frame)) {
     device.m_iRead = PointsRead(command.frame);
     port.roll.asked(TimeEx2(), index, device.watch, device.m_iRead);
