@@ -486,6 +486,28 @@ TEST_F(Anonymous, ASlowDeviceThatIsBackHasItsCopiesAgain) {
   EXPECT_EQ(after(1.02), slow);
 }
 
+// It answers one after the other. Behind three slow answers each comes for a later request, and the
+// first silence that would tell falls on a slow one.
+TEST_F(Anonymous, ALineThatIsOneAnswerBehindCatchesUp) {
+  std::deque<std::pair<double, int>> answers;  // when they come, and to what
+  double ready = 0, wrong = 0;
+  for (double now = 0, asks = 0; now < 60; now += kit::kTick, AdvanceTestClock(kit::kTick)) {
+    if (!answers.empty() && answers.front().first <= now) {
+      const int answered = answers.front().second;
+      answers.pop_front();
+      if (hear("02 03 04 00 00 00 01") && answered != asked.second) wrong = now;
+    }
+    kit::Settle(kPort, TimeEx2());
+    if (CheckPollCmdBufEmpty(kPort))
+      queue("02 03 00 0" + std::to_string((asked.second + 1) % 3) + " 00 01");
+    if (tick().empty()) continue;
+    ++asks;
+    ready = std::max(ready, now) + ((asks >= 10 && asks < 13) || asks == 28 ? 5 : 0.1);
+    answers.emplace_back(ready, asked.second);
+  }
+  EXPECT_LT(wrong, 30);
+}
+
 // Its probe would be refused, too.
 TEST_F(Conversation, ARefusedReadingTellsNothingBeforeEvents) {
   ask("01 03 00 00 00 02");

@@ -1,6 +1,7 @@
 #include "driverkit/devices/exchange.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "driverkit/line/passed.h"
@@ -22,6 +23,7 @@ constexpr double kDelivery = 1100;  // seconds that TCP goes on trying
 constexpr int kLongAgo = kQuietTimes + kSlowTimes;
 constexpr int kMissed = 30;       // answer times, and a device that was never heard answers no more
 constexpr std::size_t kTold = 6;  // bytes
+constexpr unsigned kDoubted = 16;  // answers, and the line is quiet for the first time
 
 double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
 
@@ -75,6 +77,10 @@ bool Exchange::asksProbe(Command& command) {
 // hasn't been heard since may be gone, and no reading waits for it.
 double Exchange::rest(int commid, double now, bool polled) {
   Source& from = source();
+  if (from.quiet > 0) {
+    if (const double rest = from.heard + from.quiet - now; rest > 0) return rest;
+    from.quiet = from.slowest = 0;
+  }
   const auto alike = [&](const Open& one) { return one.shows.like(asked_.shows); };
   double left = 0;
   for (const Open& one : from.open)
@@ -123,8 +129,12 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   if (std::exchange(misled_, false) && onLine_ == kRequest) ++source().misleads;
   counts_ |= onLine_ == kRequest || onLine_ == kProbe;
   if (counts_ && !copy && !rested && ++number_ == 0) ++number_;
-  if (anonymous_ && onLine_ == kRequest && !command.repeat && asked_.reads)
-    source().unanswered[asked_.frame].lost = true;
+  if (anonymous_ && onLine_ == kRequest && !command.repeat) {
+    if (asked_.reads)
+      source().unanswered[asked_.frame].lost = true;
+    else
+      source().doubted = 1;  // nobody asks for it again, which would tell whether it answers
+  }
   asked_ = asked;
   if (anonymous_) {
     asked_.shows = {Shown::kAny};
@@ -142,6 +152,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   if (asked_.shows.kind == 0) return;
 
   Source& from = source();
+  if (asked.control && from.quiet > 0) from.doubted = 1;  // that isn't quiet
   if (!hasProbe(command)) asked_.probe = nullptr;
   if (asked.reads || asked_.probe != nullptr) {
     Unanswered& request = from.unanswered[asked_.frame];
@@ -255,7 +266,11 @@ Exchange::Settled Exchange::settle(const Shown& reply, bool its, double now) {
   // The gateway still passes the answer on when it comes.
   if (reply.detail == Shown::kSilence) return settled;
   if (settled.known) {
-    if (anonymous_) source().unanswered[first->frame].lost = false;  // it comes, but late
+    if (anonymous_) {
+      const bool wasLost = std::exchange(source().unanswered[first->frame].lost, false);
+      const bool hasCopies = std::ranges::count(open, first->frame, &Open::frame) > 1;
+      if (wasLost || hasCopies) source().doubted = 1;
+    }
     open.erase(anonymous_ ? first : open.begin(), first + 1);
   } else if (its || onLine_ == kProbe) {
     open.clear();
@@ -307,6 +322,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   if (its) {
     onLine_ = kNothing;
     source().unanswered.erase(asked_.frame);
+    if (asked_.reads) doubt(commid, settled.atLeast);
     const bool refused = reply.detail < 0 && asked_.shows.detail >= 0;
     if (asked_.reads && !refused) source().lastAnswered = lastLeft_;
     const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
@@ -330,6 +346,17 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
     WaitAnew(commid, now, kSlowTimes);
   }
   return true;
+}
+
+// Where replies name nobody, a line that is one answer behind looks like a healthy one. So when
+// what had gone unanswered is answered again, the line is quiet behind 16 answers, 32, 64 and so
+// on: what comes then was owed. A single quiet may fall on an answer that is slow.
+void Exchange::doubt(int commid, double took) {
+  Source& from = source();
+  if (from.doubted == 0) return;
+  from.slowest = std::max(from.slowest, took);
+  if (++from.doubted >= kDoubted && std::has_single_bit(from.doubted))
+    from.quiet = AnswerTime(commid) + 2 * from.slowest;
 }
 
 void Exchange::hearsLate(int device) {

@@ -121,6 +121,9 @@ class Exchange {
     int slow = 0;             // quick answers that it owes before it counts as quick again
     bool repeats = false;     // the numbers of its requests, or some of them
     int misleads = 0;         // times in a row that its last answer was a number behind
+    unsigned doubted = 0;     // answers since the line may be one behind; 0: it isn't
+    double slowest = 0;       // of them
+    double quiet = 0;         // seconds without a word that the next reading waits for
   };
   // A copy of a request whose number hasn't come back.
   struct Numbered {
@@ -149,6 +152,7 @@ class Exchange {
   bool isIts(int commid, const Shown& reply, double now);
   Settled settle(const Shown& reply, bool its, double now);
   void learn(int commid, const Settled& settled, double now, bool silent);
+  void doubt(int commid, double took);
 
   bool anonymous_;
   Asked asked_;
