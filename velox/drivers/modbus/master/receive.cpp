@@ -232,7 +232,11 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   const BYTE mark = port.pending.index;
   const bool control = port.pending.group == GROUP_YK;
   NoteAccess(port, device, !refused);
-  UseReaders(commid, port, device, refused);
+  // A setting that it accepts, and takes long to store, is as good as taken.
+  const BYTE accepted[] = {port.reply[0], static_cast<BYTE>(port.reply[1] & 0x7F)};
+  const bool stores = exception == kAtWork && port.pending.group == GROUP_SETTINGS;
+  if (stores) port.reply = accepted;
+  UseReaders(commid, port, device, refused && !stores);
   port.busy.answered(commid, TimeEx2(), exception == kBusy);
   if (control) ControlFramePassed(port, mark, !refused || exception == kAtWork);
 }

@@ -35,7 +35,9 @@ bool First(const MODBUSDEVDEF& relay, MODBUSGROUP group, MODBUSREQUEST& request,
 }
 
 // The relay offers the file of a record when its name is written.
-bool NameRecord(const GEWAVECFG& record, MODBUSREQUEST& request, ByteWriter& body) {
+bool NameRecord(const MODBUSDEVDEF& relay, const GEWAVECFG& record, MODBUSREQUEST& request,
+                ByteWriter& body) {
+  if (!TakeRequest(relay, GROUP_WAVE, 1, request)) return false;
   request.function = 16;
   PutName(body, request.address,
           "OSC" + std::to_string(record.m_iReadingRecNo) + "." + record.m_szFileType);
@@ -47,7 +49,7 @@ bool GeRecord(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body) {
   if (request.group == GROUP_RECORD)
     return TakeRequest(relay, GROUP_WAVE, 0, request) && request.count != 0 &&
            PutPlain(request, body);
-  if (record.m_uReadStepFlag == 2) return NameRecord(record, request, body);
+  if (record.m_uReadStepFlag == 2) return NameRecord(relay, record, request, body);
   if (record.m_uReadStepFlag == 3 && !TakeRequest(relay, GROUP_WAVE, 2, request)) return false;
   return PutPlain(request, body);
 }

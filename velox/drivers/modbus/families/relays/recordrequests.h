@@ -43,6 +43,7 @@ struct MERLINGERINWAVECFG {
   RECORDTIME ordered;                   // by the host
   int m_iExchangeTimes = kAnyExchange;  // of the next block
   DWORD m_uReadAllLen = 0;
+  double moved = 0;             // when the last block came
   bool m_uAutoCallWave = true;  // new records are fetched, not only noted
 };
 

@@ -10,6 +10,8 @@
 // Seconds without progress after which a transfer is given up. It moves on by one request in each
 // round of the send sequence, and a round of a crowded line is long.
 inline constexpr double kRecordPatience = 300;
+// Seconds for which a relay may be busy for its next step, while it tells no events.
+inline constexpr double kBusyPatience = 30;
 
 // When a relay made a record, which is all that it knows it by.
 struct RECORDTIME {

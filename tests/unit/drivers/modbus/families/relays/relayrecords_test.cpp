@@ -95,6 +95,33 @@ TEST_F(SepamRecords, GoOnWhenTheSerialServerMissesAnAnswer) {
   EXPECT_EQ(line.heard().size(), 3U);
 }
 
+TEST_F(SepamRecords, ABusyRelayIsAskedForTheSameBlockAgain) {
+  lists({7});
+  lists({7});
+  selected(7);
+  block(3, "cf");
+  line.exchange("01 03 23 00 00 7D", "01 83 06");
+  block(4, "gda", false);
+  line.exchange("01 06 23 00 " + Word(4 << 8), "01 86 06");
+  block(4, "gda");  // it hasn't taken the acknowledgement
+  block(5, "ta");
+  lists({7});
+  EXPECT_EQ(line.heard().size(), 4U);
+}
+
+TEST_F(SepamRecords, ARelayThatStaysBusyBeginsAnew) {
+  lists({7});
+  lists({7});
+  selected(7);
+  block(3, "cf");
+  std::string asked;
+  for (int i = 0; i < 60 && (asked = line.request()) == "01 03 23 00 00 7D"; ++i) {
+    line.receive(Rtu("01 83 06"));
+    line.run(1s);
+  }
+  EXPECT_THAT(asked, StartsWith("01 03 22"));
+}
+
 TEST_F(SepamRecords, TheListStaysReadableAndWaitsForAHost) {
   const std::vector<int> many(40, 7);
   line.close(kHost);
@@ -169,6 +196,43 @@ TEST(L90Records, EndWhenABlockIsMissing) {
   line.exchange(block, Registers(Dword(4) + "00 00"));
   status();
   EXPECT_THAT(line.heard(), ElementsAre("taken", EndsWith("#OSC16.CFG AB")));
+}
+
+TEST(L90Records, ABusyRelayIsAskedForTheSameAgain) {
+  const std::string block = "01 03 32 00 00 7D", busy = "01 83 06";
+  for (const int seconds : {1, 40}) {
+    Relays line("gel90", "1,WAVECMD,3,2,4,16,12544,1,3,12800,125", "w");
+    const auto status = [&] {
+      line.exchange("01 03 00 02 00 04", Registers("00 11 00 03 " + Dword(0)));
+    };
+    const auto name = [](const char* type) {
+      return "01 10 31 00 00 05 0A " + HexOf(std::string("OSC16.") + type) + "00";
+    };
+    status();
+    line.ask(13, Named("0101$19700101_080000000#OSC16"));
+    line.exchange(name("CFG"), "01 90 06");
+    EXPECT_EQ(line.heard(), (Texts{"taken", "refused"}));
+    status();
+    line.ask(13, Named("0101$19700101_080000000#OSC16"));
+    line.echo(name("CFG"));
+    line.exchange(block, Registers(Dword(0) + "00 02 41 42"));
+    line.exchange(block, busy);
+    line.exchange(block, Registers(Dword(2) + "00 00"));
+    line.exchange(name("DAT"), "01 90 06");
+    line.echo(name("DAT"));
+    line.exchange(block, busy);
+    line.run(std::chrono::seconds(seconds));
+    line.sent();
+    line.receive(Rtu(busy));
+    if (seconds > 30) {
+      status();
+    } else {
+      line.exchange(block, Registers(Dword(0) + "00 02 43 44"));
+      line.exchange(block, Registers(Dword(2) + "00 00"));
+      status();
+    }
+    EXPECT_EQ(line.heard().size(), seconds > 30 ? 3U : 5U);
+  }
 }
 
 // --- MiCOM ------------------------------------------------------------------------------

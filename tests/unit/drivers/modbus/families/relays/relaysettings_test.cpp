@@ -166,6 +166,16 @@ TEST(RelaySettings, AreReadBackAfterTheLastWrite) {
   }
 }
 
+TEST(RelaySettings, ARelayThatTakesLongToStoreThemRefusesNone) {
+  Relays line("alstomp127", "1,PFCMD,3,100,2\n1,SETTING,2\n,,100,1,1,1,0,2");
+  line.ask(21, Dword(1) + Number(5) + Number(6));
+  line.exchange("01 06 00 64 00 05", "01 86 05");
+  line.echo("01 06 00 65 00 06");
+  line.exchange("01 03 00 64 00 02", Registers("00 05 00 06"));
+  line.run(90ms);
+  EXPECT_EQ(line.heard(), (Texts{"taken", Settings("00 " + Real(5) + "00 " + Real(6)), "over"}));
+}
+
 // Whether the relay has taken it, its settings tell. That answer may get lost, too.
 TEST(RelaySettings, OneWithoutAnAnswerIsReadBackBeforeTheHostHears) {
   const std::string silence, gateway = "01 86 0B";

@@ -150,9 +150,13 @@ void EndL90Transfer(MODBUSDEVDEF& relay) {
   relay.followUps.m_iReadL90EventFlag = relay.followUps.m_iReadL90EventRangeFlag = 0;
 }
 
+// While it is busy in the middle of a record, the next poll asks for the same again.
 void L90Refused(int commid, MODBUSPORTPARAM& port, int device) {
   ModbusMerlinGerinExceptionProcess(commid, port, device);
-  L90Unanswered(commid, port, device);
+  const bool record = port.pending.group == GROUP_WAVE && !IsExpected(port, device);
+  const double moved = port.devices[device].own<DEVL90CFG>().moved;
+  if (!record || !kit::IsBusy(port.reply) || kit::Passed(TimeEx2(), moved, kBusyPatience))
+    L90Unanswered(commid, port, device);
 }
 
 void L90Unanswered(int, MODBUSPORTPARAM& port, int device) {

@@ -101,6 +101,7 @@ void TakeBlock(int commid, MODBUSPORTPARAM& port, int device, BYTE exchange, kit
   }
   record.m_iExchangeTimes = (exchange + 1) % 256;
   record.m_uReadAllLen = static_cast<DWORD>(after);
+  record.moved = TimeEx2();
   if (after >= all) {
     record.m_uReadStepFlag = Record::kComplete;
     record.last = std::max(record.last, record.reading);
@@ -121,6 +122,7 @@ void ReadOn(int commid, MODBUSPORTPARAM& port, int device, Sink* sink) {
     step = ready ? Record::kBlocks : Record::kRetry;
     record.m_iExchangeTimes = Record::kAnyExchange;
     record.m_uReadAllLen = 0;
+    record.moved = TimeEx2();
     if (ready) AskModbus(commid, port, device, GROUP_WAVE, kit::kCommand, kData);
   } else if (step == Record::kBlocks && reply.function() != 6) {
     const BYTE exchange = reply.byte(3), size = reply.byte(4);
@@ -231,7 +233,12 @@ void SepamRefused(int commid, MODBUSPORTPARAM& port, int device) {
   // It isn't the relay's word, but that of the serial server in front of it.
   if (port.pending.group != GROUP_WAVE || kit::IsFromGateway(port.reply)) return;
   auto& record = port.devices[device].own<Record>();
-  if (record.m_uReadStepFlag != Record::kStart) record.m_uReadStepFlag = Record::kRetry;
+  const int step = record.m_uReadStepFlag;
+  // It is asked for the same block again.
+  if ((step == Record::kBlocks || step == Record::kComplete) && kit::IsBusy(port.reply) &&
+      !kit::Passed(TimeEx2(), record.moved, kBusyPatience))
+    return;
+  if (step != Record::kStart) record.m_uReadStepFlag = Record::kRetry;
   if (RelayReply(port).byte(2) == kTooMany) LimitList(record, 2);
 }
 
