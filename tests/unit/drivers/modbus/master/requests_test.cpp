@@ -51,7 +51,7 @@ TEST(ModbusRequests, LookDifferentInEachFamily) {
          d.followUps.m_iEPM5800MReadSoeNum = 121;
        }},
       {"gel90", GROUP_SOE, 0, "01 03 00 64 00 02"},
-      {"gel90", GROUP_WAVE, 0, "01 10 00 64 00 04 08 4F 53 43 37 2E 43 46 47",
+      {"gel90", GROUP_WAVE, 0, "01 10 00 6E 00 04 08 4F 53 43 37 2E 43 46 47",
        [](MODBUSDEVDEF& d) {
          d.own<GEWAVECFG>() = {7, 2, "CFG"};
        }},
