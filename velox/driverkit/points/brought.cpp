@@ -177,6 +177,12 @@ void BroughtPoints::toldChanges(int kind) {
   }
 }
 
+void BroughtPoints::linkedAnew() {
+  for (auto& [key, batches] : bringers_)
+    for (Batch& batch : batches)
+      if (batch.pauses < kLatePauses) batch.pauses = 0;
+}
+
 void BroughtPoints::expire(int commid, Batch& batch) {
   if (!std::exchange(batch.valid, false)) return;
   markInvalid(commid, batch.points);

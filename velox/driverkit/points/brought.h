@@ -95,6 +95,8 @@ class BroughtPoints {
   Storing changes() { return {*this, kChange, 0, {}}; }
   // Something that such a report says has moved, and was told alone. All else is as it was.
   void toldChanges(int kind);
+  // What the device tells now it may have told before, and that is no habit.
+  void linkedAnew();
 
   // `seconds` have passed since the last look, in which the device could be heard. A report is
   // late after three of its usual pauses, and never within the time that a device may be silent.

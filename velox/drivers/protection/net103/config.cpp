@@ -279,6 +279,7 @@ NET103PORTPARAM* MasterPortOf(int commid) {
     ForgetSettings(*port);
     FailControls(*port);
     for (DEVICEDEF& device : port->sDeviceCfg) {
+      kit::BroughtBy(commid, device.index).linkedAnew();
       device.extraPolls = kEveryPoll;
       device.missed = 0;
     }

@@ -278,6 +278,7 @@ Port* PortOf(int commid) {
   port->asked = {};
   for (Device& device : port->sDeviceCfg) {
     CutSettings(*port, device);
+    kit::BroughtBy(commid, device.index).linkedAnew();
     // It is interrogated anew: what it had said so far isn't all.
     if (!device.Initdata) device.interrogation.CmdTimerCnt = device.interrogation.CmdTimerConst;
     device.Initdata = true;

@@ -312,6 +312,22 @@ TEST(Buban103Master, WhoTellsOnlyWhatHasMovedKeepsItsValues) {
   }
 }
 
+// As on a line that breaks now and then, at night.
+TEST(Buban103Master, WhatIsToldAnewBehindEachResetIsNoHabit) {
+  StartedLine line{{kModel}};
+  for (int reset = 0; reset < 6; ++reset) {
+    line.say("03 01 02 01 A0 90 50 00");
+    line.run(100s);
+    line.silent = 1;
+    line.run(3s);
+    line.silent = -1;
+    line.run(3s);
+  }
+  line.say("03 01 02 01 A0 90 50 00");
+  line.run(3600s);
+  EXPECT_EQ(line.bench.ai(1).AiState, 1);
+}
+
 // A reset of the whole unit empties the events that a relay has kept while nobody asked. So one
 // that knows the other reset never gets it, however it falls silent.
 TEST(Buban103Master, ARelayKeepsItsEvents) {

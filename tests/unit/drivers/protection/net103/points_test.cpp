@@ -172,6 +172,21 @@ TEST(Net103Points, AMeasurandThatIsToldByItselfIsLateOnlyAtItsOwnPace) {
   }
 }
 
+// On a network that breaks now and then, at night.
+TEST(Net103Points, WhatIsToldAnewOnEachConnectionIsNoHabit) {
+  Relays port(Net103(3));
+  for (int connection = 0; connection < 6; ++connection) {
+    port.say("0A 81 02 01 FE F4 00 01  07 01 01 03 01 01 05");
+    port.asked(60s);
+    port.bench.close();
+    port.bench.run(1s);
+    port.bench.open();
+  }
+  port.say("0A 81 02 01 FE F4 00 01  07 01 01 03 01 01 05");
+  port.asked(3600s);
+  EXPECT_EQ(port.bench.ai(0).AiState, 1);
+}
+
 TEST(Net103Points, StatesAreEventsOnlyWhenSpontaneousAndTripsAlways) {
   Relays port(Net103(3));
   MakeItThree();

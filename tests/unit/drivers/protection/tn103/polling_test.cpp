@@ -435,6 +435,26 @@ TEST(Tn103Data, WhatAnInterrogationBringsBehindAStartIsNoNewEvent) {
   }
 }
 
+// On a network that breaks now and then, at night.
+TEST(Tn103Data, WhatIsToldAnewOnEachConnectionIsNoHabit) {
+  Relays relays{{.periods = "0,9,0,0,0,0,0,0,0"}};
+  const auto tell = [&](int seconds) {
+    relays.say("0A 81 02 01 FE F4 00 01 0A 01 01 03 04 01 05 00 00 00");
+    for (int tick = 0; tick < seconds * 33; ++tick) {
+      const std::vector<BYTE> frame = FromHex(relays.heard(30ms));
+      if (!frame.empty()) relays.say(Format("0A 81 2A %02X FE F1 00 00", frame[3]));
+    }
+  };
+  for (int connection = 0; connection < 6; ++connection) {
+    tell(60);
+    relays.bench.close();
+    relays.bench.run(1s);
+    relays.bench.open();
+  }
+  tell(3600);
+  EXPECT_EQ(relays.bench.pi(0).PiState, 1);
+}
+
 TEST(Tn103Polling, AConnectingPortIsLeftAlone) {
   Relays relays;
   relays.say("0A 81 01 01 FE F4 00 01 07 01 01 03 01 01 05");

@@ -174,6 +174,7 @@ int LongestBurst(Port& port, double now) {
 }  // namespace
 
 void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
+  kit::BroughtBy(port.commid, device.index).linkedAnew();
   device.m_u32FuncCode = 0;
   device.readFixStep &= device.executing.has_value();  // its host still waits
   device.m_u32CallCnt = 0;
