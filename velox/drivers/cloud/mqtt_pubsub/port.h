@@ -125,7 +125,7 @@ struct MQTT_SUBPORTPARAM {
   int turn = 0;            // who publishes first in the next tick
   bool lastFirst = false;  // they count from the last one on
   cloud::Turns cycles{.apart = 0.2, .atOnce = 3};
-  cloud::Turns changes{.apart = 0.2, .atOnce = 3, .partOfShare = 1};
+  cloud::Turns changes{.apart = 0.2, .atOnce = 4, .partOfShare = 1};
 
   std::string m_szWgSn;    // the gateway's serial number, as the cloud knows it
   std::string devNo;       // its number in the documents of some flavours
