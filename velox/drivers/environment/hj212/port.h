@@ -34,6 +34,7 @@ struct HJ212PORTDEF {
   double m_dRecvTime = 0;
   environment::ReportCycle realTime;
   std::string hourTold;  // the last one: the clock may be set back over the full hour
+  double away = 0;       // when the platform was away last
   kit::FirstValues firstValues;
   std::vector<HJ212DEVDEF> devices;
   environment::ReportLine line{kFraming};

@@ -26,6 +26,9 @@ constexpr int kAsksAnswer = 1, kInPackets = 2, kEdition2017 = 4;
 // The standard allows a packet 1024 bytes, of which the fields before the data take up to 130.
 constexpr std::size_t kPacketData = 890;
 constexpr std::size_t kMostHours = 7 * 24;
+// Seconds. A connection that ends at once, as that of a proxy whose platform is off, would take
+// kept hours along.
+constexpr double kHolds = 5;
 
 struct Factor {
   std::string code;
@@ -130,34 +133,48 @@ void MakeProvHJ212HourCommand(int commid, const HJ212DEVDEF& device, const DAY_T
 }
 
 // Of a pair either line may tell them, and the one in use keeps them.
-std::deque<Message>& Kept(int commid) { return kit::OfPair<std::deque<Message>>(commid, 0); }
+struct Hours {
+  std::deque<Message> kept;
+  std::string last;  // the last one that was kept
+};
 
-bool MayKeep(int commid) {
+// A board without a battery begins in 1970.
+bool MayKeep(int commid, const DAY_TIME& now) {
   const SIO_PARAM_DEF& port = SioParam[commid];
-  return port.OpenFlag != kPortOpen && port.CurrentPort == commid && GetFendTxdFlag() > 0;
+  return port.OpenFlag != kPortOpen && port.CurrentPort == commid && GetFendTxdFlag() > 0 &&
+         now.Year > 1970;
+}
+
+void EndHour(int commid, HJ212PORTDEF& port, const DAY_TIME& now, bool tells) {
+  auto& [kept, last] = kit::OfPair<Hours>(commid, 0);
+  std::string hour = HourBefore(now);
+  if (hour == port.hourTold || hour == last || !(tells || MayKeep(commid, now))) return;
+  Message message = HourOf(commid, port.devices[0], hour);
+  (tells ? port.hourTold : last) = std::move(hour);
+  if (tells) return MakeProvHJ212HourCommand(commid, port.devices[0], now, std::move(message));
+  kept.push_back(std::move(message));
+  if (kept.size() > kMostHours) kept.pop_front();
+}
+
+// One at a time, when nothing else waits: two long ones have no room in the queue.
+void TellKeptHour(int commid, HJ212PORTDEF& port, const DAY_TIME& local, double now) {
+  auto& kept = kit::OfPair<Hours>(commid, 0).kept;
+  if (SioParam[commid].OpenFlag != kPortOpen) port.away = now;
+  if (kept.empty() || !kit::Passed(now, port.away, kHolds) || !environment::MayReport(commid))
+    return;
+  MakeProvHJ212HourCommand(commid, port.devices[0], local, std::move(kept.front()));
+  kept.pop_front();
 }
 
 }  // namespace
 
 void FindNextProvHJ212Command(int commid, HJ212PORTDEF& port, double now) {
   const DAY_TIME local = LocalNow();
-  const HJ212DEVDEF& device = port.devices[0];
   const bool heard = port.firstValues.there(commid, now, {PNT_AI});
   const bool tells = environment::MayReport(commid);
-  if (tells && port.realTime.due(now)) MakeProvHJ212Command(commid, device, local);
-  if (auto& kept = Kept(commid); tells && !kept.empty()) {
-    MakeProvHJ212HourCommand(commid, device, local, std::move(kept.front()));
-    kept.pop_front();
-  }
-  if (local.Min != 0 || (!heard && local.Sec < kLatestSecond)) return;
-  std::string hour = HourBefore(local);
-  if (hour == port.hourTold || !(tells || MayKeep(commid))) return;
-  Message message = HourOf(commid, device, hour);
-  port.hourTold = std::move(hour);
-  if (tells) return MakeProvHJ212HourCommand(commid, device, local, std::move(message));
-  auto& kept = Kept(commid);
-  kept.push_back(std::move(message));
-  if (kept.size() > kMostHours) kept.pop_front();
+  if (tells && port.realTime.due(now)) MakeProvHJ212Command(commid, port.devices[0], local);
+  if (local.Min == 0 && (heard || local.Sec >= kLatestSecond)) EndHour(commid, port, local, tells);
+  TellKeptHour(commid, port, local, now);
 }
 
 }  // namespace hj212

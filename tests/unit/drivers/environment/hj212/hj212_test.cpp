@@ -100,30 +100,55 @@ TEST(Hj212Reports, HoursThatEndWhileThePlatformIsAwayAreToldWhenItIsBack) {
   Station station(1);
   const double ten = kHalfPastNine + 1800;
   station.close(1);
+  SetTestClock(20);  // a board without a battery has just started
+  station.run(61s);
   for (const int hour : {0, 1, 2}) {
     SetTestClock(ten + 3600 * hour);
     station.setAnalog(0, static_cast<float>(hour));
     station.run(61s);
     station.setAnalog(0, 99);
   }
+  // Connections that end at once take none along.
+  for (int i = 0; i < 5; ++i) {
+    station.open(1);
+    station.run(500ms);
+    station.close(1);
+    station.run(5s);
+  }
+  station.sent(1);
   station.open(1);
-  EXPECT_THAT(station.lines(5s),
-              ElementsAre(HasSubstr("CN=2011"), HasSubstr("DataTime=20240105090000;w01001-Avg=0."),
-                          HasSubstr("DataTime=20240105100000;w01001-Avg=1."),
-                          HasSubstr("DataTime=20240105110000;w01001-Avg=2.")));
-  EXPECT_THAT(station.lines(58s), ElementsAre(HasSubstr("CN=2011")));
+  EXPECT_THAT(station.lines(10s), ElementsAre(HasSubstr("DataTime=20240105090000;w01001-Avg=0."),
+                                              HasSubstr("DataTime=20240105100000;w01001-Avg=1."),
+                                              HasSubstr("DataTime=20240105110000;w01001-Avg=2.")));
+  EXPECT_THAT(station.lines(60s), ElementsAre(HasSubstr("CN=2011")));
 }
 
-TEST(Hj212Reports, AnHourThatBothLinesOfAPairHaveMissedIsToldOnceOverEither) {
-  Station station(1, "1,YC,w01001,1,\n", "2,3");
-  station.setAnalog(0, 7.2f);
+// The queue has no room for a report and an hour of that many.
+TEST(Hj212Reports, AMissedHourOfManyFactorsIsToldWhole) {
+  std::string codes = "128,YC,";
+  for (int i = 0; i < 128; ++i) codes += (i == 0 ? "" : ",,") + std::string("w01001-0001,1,\n");
+  Station station(128, codes);
   station.close(1);
   SetTestClock(kHalfPastNine + 1800);
   station.run(61s);
-  station.open(2);
-  EXPECT_THAT(station.lines(5s, 2), ElementsAre(HasSubstr("CN=2011"), HasSubstr("CN=2061")));
   station.open(1);
-  EXPECT_THAT(station.lines(5s), ElementsAre(HasSubstr("CN=2011")));
+  std::size_t packets = 0;
+  for (const std::string& line : station.lines(60s)) packets += line.find("CN=2061") != line.npos;
+  EXPECT_GT(packets, 3u);
+}
+
+TEST(Hj212Reports, AnHourThatBothLinesOfAPairHaveMissedIsToldOnceOverEither) {
+  for (const auto away : {20s, 61s}) {
+    Station station(1, "1,YC,w01001,1,\n", "2,3");
+    station.setAnalog(0, 7.2f);
+    station.close(1);
+    SetTestClock(kHalfPastNine + 1800);
+    station.run(away);
+    station.open(2);
+    EXPECT_THAT(station.lines(10s, 2), ElementsAre(HasSubstr("CN=2011"), HasSubstr("CN=2061")));
+    station.open(1);
+    EXPECT_THAT(station.lines(10s), ElementsAre(HasSubstr("CN=2011")));
+  }
 }
 
 // Behind a start in the hour's first minute, as the twin may have told it already.
