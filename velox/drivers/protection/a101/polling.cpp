@@ -60,9 +60,7 @@ struct Feeders {
     const BYTE unit = device.units[0].address;
     device.awaited = false;
     device.introduction = {};
-    // What it tells now is no news, and no habit.
-    for (const Report report : {kStates, kAnalogs, kCounters})
-      kit::BroughtBy(port.commid, device.index).toldChanges(report);
+    kit::BroughtBy(port.commid, device.index).linkedAnew();
     device.bUsingReadFixSectionNo = kNoSection;
     if (udp()) {
       MakeA101GeneralCommand(port, device, unit, kReadWave);

@@ -61,10 +61,6 @@ enum Request : BYTE {
 };
 inline constexpr BYTE kReplyOffset = 0x20;  // most replies have their request's code and this
 
-// What inspections are answered with. Some feeders tell all of it by the clock, and others only
-// what has moved.
-enum Report : BYTE { kStates = 0x3C, kAnalogs = 0x3D, kCounters = 0x3E };
-
 // The server's write operations.
 enum Operation {
   kOpSectionTold = 0,  // an answer that nobody asked for

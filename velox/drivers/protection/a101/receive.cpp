@@ -75,9 +75,11 @@ bool IsLate(const protection::Errand& asked, const Device& device, Bytes frame) 
          });
 }
 
-// Over UDP silence means nothing.
+// An inspection is answered with one of these, or with what has changed: some feeders tell them all
+// by the clock, and others only what has moved. Over UDP silence means nothing.
 kit::BroughtPoints::Storing Brings(const Port& port, const Device& device, Bytes frame) {
   constexpr BYTE kEvents = 0x22, kChangedAnalogs = 0x42;
+  constexpr BYTE kStates = 0x3C, kAnalogs = 0x3D, kCounters = 0x3E;
   const BYTE code = frame[2];
   kit::BroughtPoints& book = kit::BroughtBy(port.commid, device.index);
   if (code == kEvents) book.toldChanges(kStates);

@@ -260,6 +260,25 @@ TEST(A101, WhatAFeederTellsOnANewConnectionIsNoHabit) {
   EXPECT_EQ(line.ai(0).AiState + line.di(0).DiState + line.pi(0).PiState, 3);
 }
 
+// Its card is broken, and the line drops every 20 s.
+TEST(A101, WhatIsNoLongerToldTurnsInvalidOnALineThatDrops) {
+  Line line("1,1,FTU,1,1,,1,0,0,0,,,10,0,0,0,0,0,0,0,ftu,", ",YC,1,1\n,YX,1,8\n");
+  bool states = false;
+  for (int tick = 0; tick < 20'000; ++tick) {
+    const bool broken = tick > 10'000;
+    if (broken && tick % 667 == 0) line.close();
+    if (broken && tick % 667 == 10) line.open();
+    line.run(30ms);
+    const std::vector<BYTE> request = FromHex(line.sent());
+    if (request.empty()) continue;
+    states = !states && !broken;
+    line.receive(states && request[2] == 0x02 ? Frame("80 01 3C", "00 01 00 00", "0000 0001")
+                                              : Tells(request));
+  }
+  EXPECT_EQ(line.ai(0).AiState, 1);
+  EXPECT_EQ(line.di(0).DiState, 0);
+}
+
 // The second one only reports by itself, now and then.
 TEST(A101, OverUdpWhoAnswersInspectionsNoMoreIsOffline) {
   const auto feeder = [](const char* address) {
