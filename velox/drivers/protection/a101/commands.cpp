@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/time/xtime.h"
 #include "driverkit/setup/units.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
@@ -104,6 +105,7 @@ void Operate(Port& port, int operation, int value, int point) {
   for (Device& device : port.m_psDevice) {
     device.awaited = false;
     if (named != nullptr && named != &device) continue;
+    device.awaitedSince = TimeEx2();
     if (stores)
       Store(port, device, operation, value, point);
     else if (!answered)

@@ -183,7 +183,8 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     device.clockMissed = port.asked.kind == kReadClock && !device.watch.online();
     if (!Introduces(port.asked.kind)) port.cycle.roll.missed(device.index);
     if (port.asked.kind == kInspect && !AnswersInspections(device)) device.inspected = 0;
-    if (Changes(port.asked.kind) || ReadsForOperation(port.asked, device))
+    if (port.asked.queued >= device.awaitedSince &&
+        (Changes(port.asked.kind) || ReadsForOperation(port.asked, device)))
       GiveUpOperation(port, device);
   });
 }

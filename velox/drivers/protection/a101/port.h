@@ -214,6 +214,7 @@ struct A101DEVDEF : Layout {
   int iDeviceCoefficientNum = 0;
   int configStride = kConfigBytes;  // points from one unit's configuration to the next one's
   bool awaited = false;             // the pending write operation waits for this device
+  double awaitedSince = 0;          // what was queued before is nothing of the operation
 
   // Behind the template's analog points: versions, memory, coefficients, configuration.
   int memoryPoint() const { return firstVersionPoint + m_iDeviceVersionNum; }

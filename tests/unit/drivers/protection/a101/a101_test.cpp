@@ -686,6 +686,21 @@ TEST(A101, AFeederThatNeverTellsItsCoefficientsIsAskedEverMoreSeldom) {
   EXPECT_THAT(asked, ElementsAre(7, 1, 1, 0, 1, 0));
 }
 
+// It passes over its coefficients, and the server's switch waits behind them.
+TEST(A101, AnOperationDoesNotFailWithWhatWasAskedBefore) {
+  Line line(One(kNew), "");
+  line.next();
+  line.reply("2F", "07E8 00000000 0000");
+  line.reply("C0", "01 17");
+  EXPECT_THAT(line.reply("2D", "03 07"), StartsWith("01 80 12"));
+  EXPECT_EQ(line.operate(2, 1), "");
+  line.run(1s);
+  EXPECT_THAT(line.sent(), StartsWith("01 80 0B"));
+  EXPECT_THAT(answers, testing::IsEmpty());
+  line.reply("2B", "00");
+  EXPECT_THAT(answers, ElementsAre("2 1 1"));
+}
+
 // Three switches and 130 numbers with the factor 0.1.
 struct Settings : Line {
   Settings()
