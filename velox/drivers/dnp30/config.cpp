@@ -205,6 +205,7 @@ void Dnp30InitParam(DNP30DEVPARAM& device) {
   for (CMDPOLLING& poll : device.sCmdPolling) {
     poll.period.passed =
         poll.period.ticks > kFirstPollTicks ? poll.period.ticks - kFirstPollTicks : 0;
+    poll.rest = 0;
     poll.again = false;
   }
   device.answers.forgetTalk();

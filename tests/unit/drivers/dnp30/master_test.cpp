@@ -652,6 +652,26 @@ TEST(Dnp3Master, AnOutstationThatHasNoValuesYetIsAskedAgain) {
   }
 }
 
+// One that had nothing to tell for long gets its modules, and is switched on again.
+TEST(Dnp3Master, AnOutstationThatComesUpAnewIsAskedSoonAgain) {
+  Master master(PeerItems{.polls = "2,60,1,600,60,2,3"});
+  constexpr double kOff = 1200, kOn = 1260, kHasValues = 1280;
+  double came = 1e9;
+  for (double now = 0; now < 1400; now += 0.03) {
+    master.run(30ms);
+    if (came > now && kit::IsValid(0, PNT_AI, 0)) came = now;
+    const std::string heard = master.line.heard();
+    if (heard.empty() || (now > kOff && now < kOn)) continue;
+    if (heard == "link C0") {
+      master.line.link(0x00);
+      continue;
+    }
+    const bool values = heard.find("3C 01 06") != heard.npos && now > kHasValues;
+    master.line.say(heard.substr(0, 3) + "81 00 00" + (values ? " 1E 04 00 00 00 07 00" : ""));
+  }
+  EXPECT_LT(came, kHasValues + 40);
+}
+
 // Over a line that loses every tenth answer, without repeats.
 TEST(Dnp3Master, ALossyLineKeepsItsValuesValid) {
   Master master(PeerItems{.polls = "1,60,1,1"});
