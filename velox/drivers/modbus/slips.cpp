@@ -10,6 +10,7 @@
 #include "driverkit/points/image.h"
 #include "driverkit/points/shares.h"
 #include "driverkit/points/source.h"
+#include "driverkit/setup/units.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "drivers/modbus/slave/prov.h"
@@ -137,13 +138,13 @@ void LogUncountedDigitals(int commid, const MODBUSPORTPARAM& port) {
 // rtubegin says how many of its digitals each device uses. When its units are other things, such as
 // the pump and the fan of a PLC, the next device's digitals come too early.
 void LogOtherUnits(int commid, const MODBUSPORTPARAM& port) {
-  const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
-  if (tables.rtumeasurePtr == nullptr) return;
+  const auto named = kit::UnitsOf(commid);
+  if (named.empty()) return;
   const int line = DigitalsOfDevices(commid);
   std::int64_t units = 0, all = 0, used = 0;
   int cut = -1;
   bool alike = true;
-  for (int i = 0; i < tables.rtu_num; ++i) units += tables.rtumeasurePtr[i].rtu_dinum;
+  for (const RTUMEASUREDEF& unit : named) units += unit.rtu_dinum;
   for (int i = 0; i < std::ssize(port.devices); ++i) {
     const MODBUSDEVDEF& device = port.devices[i];
     const bool counted = device.family->fixedStates == 0 && device.map->points.empty();
@@ -152,8 +153,8 @@ void LogOtherUnits(int commid, const MODBUSPORTPARAM& port) {
     used += device.di.count();
     if (device.di.count() == digitals) continue;
     if (cut < 0) cut = i;
-    const bool isLast = i + 1 == tables.rtu_num;  // what it leaves out moves nobody
-    alike = alike && (isLast || tables.rtumeasurePtr[i].rtu_ainum == device.ai.count());
+    const bool isLast = i + 1 >= std::ssize(named);  // what it leaves out moves nobody
+    alike = alike && (isLast || named[i].rtu_ainum == device.ai.count());
   }
   if (cut < 0) return;
   // Or the units leave out what isn't used, which the line does, too.

@@ -385,6 +385,24 @@ TEST(ModbusConfig, BothLinesOfAPairHaveTheMainPortsUnits) {
     }
 }
 
+// Each of a double channel may name fewer units than the port that has the points.
+TEST(ModbusConfig, TheOtherChannelMayNameFewerUnits) {
+  const std::string devices =
+      MasterLine{.sequence = "d"}.with({{}, {.address = 2}, {.address = 3}});
+  std::string site = "configbegin,128" + std::string(24, ',') + "V2.07,0,end\r\n";
+  for (const int port : {1, 2})
+    site += "portbegin," + std::to_string(port) +
+            ",9600,N,8,1,0,0,,1,0,0,0,MODBUS,,,1,0,12,0,0,0,0,0,1,1," + std::to_string(2 - port) +
+            ",0,,1,0.03,0,end\r\nmeasurebegin,1,0,12,end\r\n" +
+            (port == 1 ? "rtubegin,3,0,4,0,0,0,0,0,4,0,0,0,0,0,4,0,0,0,0,a,,,,b,,,,c,,,,end\r\n"
+                       : "rtubegin,1,0,4,0,0,0,0,a,,,,end\r\n") +
+            "protocolbegin," + devices + "\r\n";
+  const PortBench bench(std::vector<BenchPort>{},
+                        {{"config.ini", site}, {"inf/meter.inf", "1,YAOXINCMD,3,0,1"}});
+  for (const int port : {0, 1})
+    EXPECT_EQ(static_cast<MODBUSPORTPARAM*>(SioParam[port].ExtInfo)->devices[2].di.at(0), 8);
+}
+
 std::shared_ptr<const MODBUSTEMPLATE> Read(const std::string& lines, int family = 33) {
   PortBench bench{"MODBUS", "0,0,a,end", {{"inf/meter.inf", lines}}};
   return ModbusGetDevParamFromTemplateFile(0, "meter", family, 16);
