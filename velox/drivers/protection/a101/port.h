@@ -129,22 +129,25 @@ struct Walk {
 // Each answer leads to the next request, so one that a busy device passes over would be the last.
 class Introduction {
  public:
-  bool asks(Request code) {  // true: again
+  bool asks(Request code) {  // true: it was passed over the last time
     last_ = code;
     underWay_ = true;
-    return std::exchange(again_, false);
+    return code == missing_;
   }
   Request last() const { return last_; }
   // On each turn of the device. Its last answer hasn't led on, or something would be on the line.
   bool leavesAgain(double now) {
-    if (std::exchange(underWay_, false)) passedOver_.hears(false, now);
-    if (!passedOver_.leavesAgain(now)) return false;
-    return again_ = underWay_ = true;
+    if (std::exchange(underWay_, false)) {
+      missing_ = last_;
+      passedOver_.hears(false, now);
+    }
+    return underWay_ = passedOver_.leavesAgain(now);
   }
 
  private:
   Request last_ = kReadCoefficients;
-  bool underWay_ = false, again_ = false;
+  std::optional<Request> missing_;
+  bool underWay_ = false;
   protection::Refused passedOver_;
 };
 

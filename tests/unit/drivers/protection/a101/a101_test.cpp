@@ -666,24 +666,28 @@ TEST(A101, WhatABusyFeederPassesOverIsAskedAgain) {
     }
 }
 
-// Feeder 1 has no coefficients. It goes on telling its values, and its neighbour doesn't wait for
-// it.
+// Feeder 1 has no coefficients, or no settings. It goes on telling its values, and its neighbour
+// doesn't wait for it.
 TEST(A101, AFeederThatNeverTellsItsCoefficientsIsAskedEverMoreSeldom) {
   const std::string feeder = ",FTU,1,1,,1,0,0,0,,,5,0,0,0,0,0,0,0,ftu,";
-  Line line("2,1" + feeder + "2" + feeder, ",YC,1,1\n", {.analogs = 700});
-  std::array<int, 6> asked{};  // in each ten minutes
-  for (int tick = 0; tick < 120'000; ++tick) {
-    line.run(30ms);
-    const std::vector<BYTE> request = FromHex(line.sent());
-    if (request.empty()) continue;
-    const bool passesOver = request[0] == 1 && request[2] == 0x12;
-    asked[tick / 20'000] += passesOver;
-    if (!passesOver) line.receive(Tells(request));
-    if (tick > 1000) {
-      ASSERT_EQ(line.ai(0).AiState, 1);
+  for (const BYTE code : {0x12, 0x09}) {
+    SCOPED_TRACE(code);
+    Line line("2,1" + feeder + "2" + feeder, ",YC,1,1\n,FIX,1,1\n",
+              {.analogs = 700, .fixes = 2, .retry = 3});
+    std::array<int, 6> asked{};  // in each ten minutes
+    for (int tick = 0; tick < 120'000; ++tick) {
+      line.run(30ms);
+      const std::vector<BYTE> request = FromHex(line.sent());
+      if (request.empty()) continue;
+      const bool passesOver = request[0] == 1 && request[2] == code;
+      asked[tick / 20'000] += passesOver;
+      if (!passesOver) line.receive(Tells(request));
+      if (tick > 1000) {
+        ASSERT_EQ(line.ai(0).AiState, 1);
+      }
     }
+    EXPECT_THAT(asked, ElementsAre(10, 1, 1, 0, 1, 0));  // at first with its repeats
   }
-  EXPECT_THAT(asked, ElementsAre(7, 1, 1, 0, 1, 0));
 }
 
 // It passes over its coefficients, and the server's switch waits behind them.
