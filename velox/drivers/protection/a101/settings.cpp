@@ -334,7 +334,9 @@ void A101FixSectionResponseProcess(const Reply& reply) {
         MakeA101FixOperationCommand(port, device, next, kReadSection, kNoSection);
       }))
     return;
-  const Pending pending = PendingOf(port, device);
+  // What was asked before the switch leaves isn't its result.
+  const bool early = reply.asked.kind == kReadSection && reply.asked.queued < device.awaitedSince;
+  const Pending pending = early ? Pending{} : PendingOf(port, device);
   if (pending.command == kOpReadSection || pending.command == kOpSwitchSection)
     Finish(port, device, pending.command,
            pending.command == kOpReadSection || pending.value == section + 1, section + 1);

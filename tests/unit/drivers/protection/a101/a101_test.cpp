@@ -705,6 +705,18 @@ TEST(A101, AnOperationDoesNotFailWithWhatWasAskedBefore) {
   EXPECT_THAT(answers, ElementsAre("2 1 1"));
 }
 
+// It is asked for its section when the server's switch comes.
+TEST(A101, ASectionThatWasAskedBeforeASwitchIsNotItsResult) {
+  Line line(One(kNew), "");
+  line.contact();
+  EXPECT_THAT(line.operate(3, 1), StartsWith("01 80 0A"));
+  EXPECT_EQ(line.operate(2, 2), "");
+  EXPECT_EQ(line.reply("2A", "00"), Frame("01 80 0B", "00 01 00 00", "0001"));
+  EXPECT_THAT(answers, testing::IsEmpty());
+  line.reply("2B", "01");
+  EXPECT_THAT(answers, ElementsAre("2 2 1"));
+}
+
 // Three switches and 130 numbers with the factor 0.1.
 struct Settings : Line {
   Settings()
