@@ -20,20 +20,24 @@ struct PLACE {
 
 // Where a digital point of the port is read, number from 0.
 PLACE PlaceOfPoint(const MODBUSPORTPARAM& port, int point) {
-  for (std::size_t i = 0; i < port.devices.size(); ++i) {
+  for (int i = 0; i < std::ssize(port.devices); ++i) {
     const MODBUSDEVDEF& device = port.devices[i];
-    if (!device.di.has(point)) continue;
-    const kit::RequestList& list = device.map->groups[GROUP_DI];
-    const int own = device.di.placeOf(point);
-    const int index = list.holding(own);
-    if (index < 0) continue;
-    const kit::Request& request = *list.at(index);
-    const int offset = own - request.firstPoint;
-    const bool registers = request.function == 3 || request.function == 4;
+    int offset = 0;
+    const kit::Request* request = RequestOf(port, i, point, offset);
+    if (request == nullptr) continue;
+    const bool registers = request->function == 3 || request->function == 4;
     const int step = registers ? std::max(device.m_iRegBitNum, 1) : 1;
-    return {static_cast<int>(i), request.address + offset / step, offset % step};
+    const bool swapped = registers && device.m_iHILOProcess == kit::ByteOrder::kLowFirst;
+    return {i, request->address + offset / step, offset % step ^ (swapped ? 8 : 0)};
   }
   return {};
+}
+
+OUTPUTUNIT* UnitAt(MODBUSPORTPARAM& port, int device, int address) {
+  const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
+    return output.device >= 0 && output.device == device && output.address == address;
+  });
+  return unit != port.outputs.end() ? &*unit : nullptr;
 }
 
 constexpr std::size_t kValueAt = 4;  // of the frame
@@ -53,10 +57,8 @@ void Refuse(const char* why) {
 
 void Switch(int commid, MODBUSPORTPARAM& port, int point, bool on) {
   const PLACE place = point > 0 ? PlaceOfPoint(port, point - 1) : PLACE{};
-  const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
-    return output.device == place.device && output.address == place.address;
-  });
-  if (place.device < 0 || unit == port.outputs.end()) return Refuse("cfg_idx error.");
+  const OUTPUTUNIT* unit = UnitAt(port, place.device, place.address);
+  if (unit == nullptr) return Refuse("cfg_idx error.");
   const MODBUSDEVDEF& device = port.devices[static_cast<std::size_t>(place.device)];
   if (!device.watch.online()) return Refuse("device idx error.");
   if (!unit->known) return Refuse("doYS readflag false.");
@@ -83,19 +85,20 @@ void Switch(int commid, MODBUSPORTPARAM& port, int point, bool on) {
 kit::Bytes WithBitsOfNow(MODBUSPORTPARAM& port, BYTE change, kit::Bytes frame,
                          std::span<BYTE> room) {
   ByteReader in(frame);
-  const BYTE device = in.u8();
+  const int device = FindModbusDevIdx(port, in.u8());
   in.skip(1);
-  const WORD address = in.u16be();
-  const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
-    return output.device >= 0 && port.devices[output.device].m_u8DevAddr == device &&
-           output.address == address;
-  });
-  if (change == 0 || unit == port.outputs.end()) return frame;
-  unit->word = Changed(unit->word, change);  // the next one may leave before it is read again
+  const OUTPUTUNIT* unit = UnitAt(port, device, in.u16be());
+  if (change == 0 || unit == nullptr) return frame;
   ByteWriter out(room.data(), room.size());
-  out.bytes(frame.first(kValueAt)).u16be(unit->word);
+  out.bytes(frame.first(kValueAt)).u16be(Changed(unit->word, change));
   out.u16le(kit::ModbusCRC({out.data(), out.size()}));
   return {out.data(), out.size()};
+}
+
+void NoteWrittenOutput(MODBUSPORTPARAM& port) {
+  if (port.pending.group != GROUP_OUTPUT) return;
+  OUTPUTUNIT* unit = UnitAt(port, port.pending.device, port.pending.address);
+  if (unit != nullptr) unit->word = port.pending.count;
 }
 
 // Hosts may send several in a row.

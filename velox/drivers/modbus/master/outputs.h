@@ -9,3 +9,6 @@
 // `change`: the second byte of the frame's tag.
 kit::Bytes WithBitsOfNow(MODBUSPORTPARAM& port, BYTE change, kit::Bytes frame,
                          std::span<BYTE> room);
+// The device has taken the one on the line, or may have. What it refuses would leave with the next
+// one.
+void NoteWrittenOutput(MODBUSPORTPARAM& port);

@@ -12,6 +12,7 @@
 #include "driverkit/line/collector.h"
 #include "driverkit/line/sender.h"
 #include "drivers/modbus/families/families.h"
+#include "drivers/modbus/master/outputs.h"
 #include "drivers/modbus/master/schedule.h"
 #include "records/state.h"
 
@@ -232,6 +233,7 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   const BYTE mark = port.pending.index;
   const bool control = port.pending.group == GROUP_YK;
   NoteAccess(port, device, !refused);
+  if (!refused || exception == kAtWork || kit::IsFromGateway(port.reply)) NoteWrittenOutput(port);
   // A setting that it accepts, and takes long to store, is as good as taken.
   const BYTE accepted[] = {port.reply[0], static_cast<BYTE>(port.reply[1] & 0x7F)};
   const bool stores = exception == kAtWork && port.pending.group == GROUP_SETTINGS;

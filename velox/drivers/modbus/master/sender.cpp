@@ -116,6 +116,7 @@ void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
   port.cycle.roll.missed(port.pending.device);
   NoteAccess(port, port.pending.device, false);
+  NoteWrittenOutput(port);
   if (group == GROUP_YK) ControlFramePassed(port, port.pending.index, false);
   if (const auto unanswered = port.devices[port.pending.device].family->unanswered)
     unanswered(commid, port, port.pending.device);

@@ -132,11 +132,17 @@ const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MOD
 }
 
 bool IsInput(const MODBUSPORTPARAM& port, int i, int point) {
+  const ModbusReplies& readers = *port.devices[i].family->reply;
+  int place = 0;
+  return !readers.whole.read && readers.states.read == ModbusDiDataStandardProcess &&
+         RequestOf(port, i, point, place) != nullptr;
+}
+
+const kit::Request* RequestOf(const MODBUSPORTPARAM& port, int i, int point, int& at) {
   const MODBUSDEVDEF& device = port.devices[i];
   const ModbusReplies& readers = *device.family->reply;
   const int place = device.di.placeOf(point);
-  if (place < 0 || readers.whole.read || readers.states.read != ModbusDiDataStandardProcess)
-    return false;
+  if (place < 0) return nullptr;
   const kit::RequestList& list = device.map->groups[GROUP_DI];
   for (int index = 0; const kit::Request* request = list.at(index); ++index) {
     if (request->function > 4) continue;  // writes what a board shows
@@ -145,9 +151,10 @@ bool IsInput(const MODBUSPORTPARAM& port, int i, int point) {
     // A map is for each byte or each register.
     const int most = request->function <= 2 && readers.bits.read != nullptr ? 8 : 16;
     const int count = map != nullptr ? std::min(map->count, most) : list.pointsOf(index);
-    if (place >= first && place < first + count) return true;
+    at = place - first;
+    if (at >= 0 && at < count) return request;
   }
-  return false;
+  return nullptr;
 }
 
 kit::Bytes ReplyData(const MODBUSPORTPARAM& port) {
@@ -217,9 +224,10 @@ void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
   int place = request->firstPoint;
   for (int address = request->address; data.size() >= kRegister; ++address) {
     const WORD word = static_cast<WORD>(kit::Unsigned(data.first(kRegister), order));
+    const WORD onLine = ByteReader(data).u16be();
     data = data.subspan(kRegister);
-    NoteOutput(port, i, address, word);
     if (port.reply[1] <= 2) continue;
+    NoteOutput(port, i, address, onLine);
     const int bits = std::min(map != nullptr ? map->count : device.m_iRegBitNum, 16);
     const int first = map != nullptr ? mapped : place;
     for (int bit = 0; bit < bits; ++bit)

@@ -36,5 +36,7 @@ void Seconds2DateTime(double secs, DAY_TIME* strTime);
 const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MODBUSGROUP group);
 // Whether readings of the device's states write this digital of the port.
 bool IsInput(const MODBUSPORTPARAM& port, int device, int point);
+// The request that reads it, and its place behind that one's first; null: there is none.
+const kit::Request* RequestOf(const MODBUSPORTPARAM& port, int device, int point, int& place);
 // The reply's data behind their byte count: as many as it counts, if they are all there.
 kit::Bytes ReplyData(const MODBUSPORTPARAM& port);

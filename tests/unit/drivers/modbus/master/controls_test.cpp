@@ -1242,6 +1242,36 @@ TEST(ModbusOutputs, LeaveTheOthersOfTheirRegisterAsTheyAre) {
   EXPECT_FALSE(Output(2, true));
 }
 
+// The low byte may come first, and a template may take a few bits of each register.
+TEST(ModbusOutputs, AreWrittenWhereTheyAreRead) {
+  const struct {
+    int order;
+    const char* bits;
+    int point;
+    const char* written;
+  } cases[] = {{0, "", 17, "03 02"}, {1, "1,YXBIT,1,0,3,4,0,3\r\n", 4, "02 03"}};
+  for (const auto& [order, bits, point, written] : cases) {
+    Master line(std::string("1,YAOXINCMD,3,20,1,3,21,1\r\n2,DOCTL,6,20,2\r\n") + bits,
+                {{.order = order}}, {.sequence = "d"});
+    line.exchange("01 03 00 14 00 01", "01 03 02 00 00");
+    line.exchange("01 03 00 15 00 01", "01 03 02 02 02");
+    Output(point, true);
+    EXPECT_EQ(line.request(), Rtu(std::string("01 06 00 15 ") + written));
+  }
+}
+
+TEST(ModbusOutputs, ThatTheDeviceRefusesDontLeaveWithTheNextOne) {
+  Master line(
+      "1,YAOXINCMD,3,20,1\r\n"
+      "1,DOCTL,6,20,1\r\n",
+      {{}}, {.sequence = "d"});
+  line.exchange("01 03 00 14 00 01", "01 03 02 00 00");
+  for (const int point : {1, 2, 3}) Output(point, true);
+  line.exchange("01 06 00 14 00 01", "01 86 04");
+  line.exchange("01 06 00 14 00 02", "01 06 00 14 00 02");
+  line.exchange("01 06 00 14 00 06", "01 06 00 14 00 06");
+}
+
 TEST(ModbusOutputs, AreCoils) {
   Master line(
       "1,YAOXINCMD,1,32,8\r\n"
