@@ -154,6 +154,7 @@ struct MODBUSPORTPARAM {
     BYTE index = 0;
     int readBack = -1;    // the request that shows what the relay has taken of a write so far
     bool failed = false;  // the host has heard so
+    double busy = 0;      // when the relay was too busy for that request
     struct WRITTEN {
       DWORD number = 0;
       float value = 0;

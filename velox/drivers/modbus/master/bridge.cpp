@@ -12,6 +12,7 @@
 namespace {
 
 constexpr double kSilence = 15;  // seconds; the link waits no longer either
+constexpr double kBusyRest = 1;
 constexpr BYTE kNotGiven = 255;
 
 enum FUNCTION : DWORD {
@@ -266,6 +267,12 @@ void ModbusSettingWritten(int commid, MODBUSPORTPARAM& port, int device) {
 void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device) {
   if (!IsExpected(port, device)) return;
   MODBUSPORTPARAM::PROTECTORDER& order = port.protect;
+  // It stores what it was told, and shows it when it has.
+  if (IsReadBack(port, device) && !IsModbusWrite(port.pending.function) &&
+      kit::IsBusy(port.reply)) {
+    order.busy = TimeEx2();
+    return;
+  }
   if (order.readBack < 0 || order.group == GROUP_PF) return GiveUpOrder(commid, port);
   ++port.devices[device].settingsMark;
   MakeInteractionCmd(order.link, commid, PROTECT_DONE, &order.head, FALSE);
@@ -308,7 +315,11 @@ void SettleProtectOrder(int commid, MODBUSPORTPARAM& port) {
 }
 
 void AgeProtectOrder(int commid, MODBUSPORTPARAM& port, double now) {
-  if (kit::Passed(now, port.protect.heard, kSilence)) GiveUpOrder(commid, port);
+  MODBUSPORTPARAM::PROTECTORDER& order = port.protect;
+  if (kit::Passed(now, order.heard, kSilence)) return GiveUpOrder(commid, port);
+  if (order.link < 0 || order.busy == 0 || !kit::Passed(now, order.busy, kBusyRest)) return;
+  order.busy = 0;
+  AskModbus(commid, port, order.device, GROUP_PF, kit::kPoll, order.index);
 }
 
 void ModbusTop9xxx_hprocessWithPFIXToScada(int commid, MODBUSPORTPARAM& port, int device) {

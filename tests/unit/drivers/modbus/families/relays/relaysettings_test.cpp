@@ -171,6 +171,7 @@ TEST(RelaySettings, ARelayThatTakesLongToStoreThemRefusesNone) {
   line.ask(21, Dword(1) + Number(5) + Number(6));
   line.exchange("01 06 00 64 00 05", "01 86 05");
   line.echo("01 06 00 65 00 06");
+  for (int i = 0; i < 3; ++i) line.exchange("01 03 00 64 00 02", "01 83 06");  // while it does
   line.exchange("01 03 00 64 00 02", Registers("00 05 00 06"));
   line.run(90ms);
   EXPECT_EQ(line.heard(), (Texts{"taken", Settings("00 " + Real(5) + "00 " + Real(6)), "over"}));
