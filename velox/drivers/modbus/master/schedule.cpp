@@ -155,7 +155,7 @@ void ModbusPoll(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE 
   AskModbus(commid, port, device, group, kit::kPoll, index);
 }
 
-constexpr double kAccessSeconds = 720, kAgainSeconds = 10, kSeldomSeconds = 60;
+constexpr double kAccessSeconds = 720, kAgainSeconds = 10;
 
 void NoteAccess(MODBUSPORTPARAM& port, int device, bool taken) {
   FOLLOWUPS& relay = port.devices[device].followUps;
@@ -165,11 +165,12 @@ void NoteAccess(MODBUSPORTPARAM& port, int device, bool taken) {
     // What it refuses for good no code helps.
     if (taken) again = again > 0 ? std::min(2 * again, kAccessSeconds) : kAgainSeconds;
   } else if (taken) {
+    const bool byItself = relay.p44x_PasswdTimerCnt < relay.p44x_Served;  // no code was needed
+    if (byItself) relay.p44x_Usual = std::max(relay.p44x_Usual, relay.p44x_InRow);
+    relay.p44x_InRow = 0;
     relay.p44x_Served = now;
   } else {
-    const bool several = relay.p44x_Refused > relay.p44x_Served;
-    const bool isNew = several || kit::Passed(now, relay.p44x_Refused, kSeldomSeconds);
-    if (isNew) again = std::min(again, kAgainSeconds);
+    if (++relay.p44x_InRow > relay.p44x_Usual) again = std::min(again, kAgainSeconds);
     relay.p44x_Refused = now;
   }
 }

@@ -257,7 +257,7 @@ TEST(ModbusTrouble, SlowRelaysThatWantAnAccessCodeAreRead) {
 // A relay that wants its access code, and loses it with its power.
 struct CodedRelay : Master {
   CodedRelay()
-      : Master("1,YCCMD,3,0,2,3,8,2", {{.model = "alstomp44x-70j", .password = "AAAA BBBB"}},
+      : Master("1,YCCMD,3,0,2,3,8,2,3,16,2", {{.model = "alstomp44x-70j", .password = "AAAA BBBB"}},
                {.sequence = "a"}, {.retry = 1}) {}
 
   void live(int seconds) {
@@ -280,7 +280,7 @@ struct CodedRelay : Master {
   int codes = 0;
   bool off = false, open = false, takes = true;
   bool refuses = true;   // without the code; else it says nothing
-  bool ignores = false;  // the second reading
+  bool ignores = false;  // all readings but the first
 };
 
 TEST(ModbusTrouble, ARelayThatHasLostItsAccessCodeGetsItAgain) {
