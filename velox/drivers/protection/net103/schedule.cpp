@@ -131,8 +131,10 @@ bool AskExtra(NET103PORTPARAM& port, int poll, double now) {
 }
 
 void Rotate(NET103PORTPARAM& port, double now) {
+  // Those that don't answer have few tries, and some answer all but interrogations.
   for (DEVICEDEF& device : port.sDeviceCfg)
-    if (device.states.leavesAgain(now)) device.extraPolls |= 1U << POLL_ALL;
+    if (device.watch.online() && device.states.leavesAgain(now))
+      device.extraPolls |= 1U << POLL_ALL;
   const int polls = (port.si ? POLL_FAULTS : POLL_LINK) + 1;
   for (int i = 0; i < polls; ++i) {
     const int poll = (port.CurCmdIdx + i) % polls;
@@ -152,6 +154,7 @@ struct Relays {
   void silent(int i) const {
     port.sDeviceCfg[i].bResetOk = false;
     port.sDeviceCfg[i].extraPolls = kEveryPoll;
+    port.sDeviceCfg[i].states = {};
   }
 };
 

@@ -228,6 +228,42 @@ TEST(Net103Line, ARelayThatHasNoStatesYetIsInterrogatedAgain) {
   }
 }
 
+// However often it was interrogated in vain meanwhile.
+TEST(Net103Line, ARelayThatIsBackAfterHoursIsInterrogatedUntilItHasStates) {
+  Relays port(Net103(3, "5,0,0,900,0"));
+  port.asked(60s);
+  port.asked(3600s, 2);
+  int told = 0;
+  for (int tick = 0; tick < 60 * 33 && told == 0; ++tick)
+    for (const std::string& request : port.asked(30ms, Relays::kNobody)) {
+      const std::vector<BYTE> asdu = FromHex(request);
+      const bool all = asdu.at(2) == 9, busy = all && tick < 20 * 33;
+      port.say(busy ? Format("08 81 0A %02X FF 00 00", asdu.at(3)) : Relays::Answer(asdu));
+      if (all && !busy && asdu[3] == 1) told = tick / 33;
+    }
+  EXPECT_THAT(told, testing::AllOf(Ge(20), testing::Le(36)));
+}
+
+// Their tries are for what they do answer.
+TEST(Net103Line, RelaysThatIgnoreInterrogationsAreRead) {
+  constexpr int kRelays = 20;
+  std::string items;
+  for (int relay = 1; relay <= kRelays; ++relay) items += RelayItems(relay);
+  Relays port({.protocol = "NET103",
+               .settings = "3,1,2,3,4,5,6,20,1,100,1,0,0,600,0,0,0,0," + items + "end"});
+  int last[kRelays + 1] = {}, longest = 0;
+  for (int tick = 0; tick < 600 * 33; ++tick)
+    for (const std::string& request : port.asked(30ms, Relays::kNobody)) {
+      const std::vector<BYTE> asdu = FromHex(request);
+      const int relay = asdu.at(3);
+      if (asdu[2] == 9 && relay % 2 == 1) continue;
+      port.say(Relays::Answer(asdu));
+      if (asdu[2] != 9)
+        longest = std::max(longest, tick / 33 - std::exchange(last[relay], tick / 33));
+    }
+  EXPECT_LE(longest, 120);
+}
+
 // Relay 4 answers, and the others are dead.
 Frames AskedAmongTheDead(int version, std::chrono::seconds time) {
   std::string items;
