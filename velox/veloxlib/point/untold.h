@@ -7,8 +7,10 @@
 //   for (; const SOE_DEF* event = untold.next(tells); untold.drop()) queue.put(*event);
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <deque>
+#include <iterator>
 #include <utility>
 
 #include "base/time/xtime.h"
@@ -34,6 +36,10 @@ class Untold {
     return waiting_.empty() ? nullptr : &waiting_.front().what;
   }
   void drop() { waiting_.pop_front(); }
+  void take(Untold& other) {
+    std::ranges::move(other.waiting_, std::back_inserter(waiting_));
+    other.waiting_.clear();
+  }
   // Whoever is to take it has made no room for so long that he loses the oldest, as ever.
   bool isOverdue() const { return TimeEx2() - waiting_.front().toldBy > kLongest; }
 

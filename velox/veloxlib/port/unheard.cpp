@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 #include <vector>
 
 #include "port/netport.h"
@@ -92,11 +93,19 @@ bool SendLostAgain(int commid) {
   std::uint64_t end = stream.given;
   if (SendDataToPort(commid, piece.data(), static_cast<int>(piece.size())) == 0) return false;
   for (; next != last; ++next) next->end = end += next->bytes.size();
+  if (!HasStream(commid)) stream.kept.erase(stream.kept.begin(), last);  // nobody acknowledges them
   return true;
 }
 
 void ForgetKept(int commid) {
   if (IsPort(commid)) Streams[commid].kept.clear();
+}
+
+void MoveKept(int from, int to) {
+  if (!IsPort(from) || !IsPort(to)) return;
+  ForgetHeardFrames(from);
+  for (KEPT_FRAME& frame : std::exchange(Streams[from].kept, {}))
+    Streams[to].kept.push_back({std::move(frame.bytes)});
 }
 
 void NoteGiven(int commid, int bytes) { Streams[commid].given += static_cast<unsigned>(bytes); }

@@ -28,6 +28,7 @@ bool DropUnheard(int commid);
 void KeepUntilHeard(int commid);
 bool SendLostAgain(int commid);  // the next ones; false when there are none
 void ForgetKept(int commid);
+void MoveKept(int from, int to);  // what one line of a pair has lost leaves over the other one
 // The port says what it has been given, and when its socket is about to be closed: that one knows
 // what the peer has got.
 void NoteGiven(int commid, int bytes);

@@ -36,11 +36,20 @@ LRWORKSPROTECTPORTPARAM* ParamOf(int commid) {
   return static_cast<LRWORKSPROTECTPORTPARAM*>(GetProtectLink(commid));
 }
 
+bool IsOpen(int commid) { return SioParam[commid].OpenFlag == kPortOpen; }
+
+// Of its pair; itself when it has none.
+int OtherLine(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const int other = port.MasterPort == commid ? port.SlavePort : port.MasterPort;
+  return ParamOf(other) != nullptr ? other : commid;
+}
+
 // Only one line of a pair tells the host anything, or it would hear all twice.
 bool IsLineInUse(int commid) {
-  const int current = SioParam[commid].CurrentPort;
-  return current == commid || ParamOf(current) == nullptr ||
-         SioParam[current].OpenFlag != kPortOpen;
+  const int other = OtherLine(commid);
+  if (IsOpen(commid) != IsOpen(other)) return IsOpen(commid);
+  return other == commid || SioParam[commid].CurrentPort == commid;
 }
 
 // A frame that leaves now is really on its way.
@@ -161,6 +170,17 @@ bool IsForAnother(LRWORKSPROTECTPORTPARAM& param, const RTUMSG& data, int port) 
   return param.leftAt[port] != 0 && IsAnswer(data);
 }
 
+// What the other line has still to tell goes on over this one, before anything newer. TCP would
+// deliver there, minutes later, values that have changed since.
+void TakeOver(int commid, LRWORKSPROTECTPORTPARAM& param) {
+  const int other = OtherLine(commid);
+  if (other == commid) return;
+  DropUnheard(other);
+  MoveKept(other, commid);
+  Move(ParamOf(other)->m_sVeloxData, false, &param.m_sVeloxData);
+  param.untold.take(ParamOf(other)->untold);
+}
+
 // A port works on one command at a time, whichever host has given it.
 bool IsBusy(int port) {
   for (int link = 0; link < GetMaxPort(); ++link) {
@@ -267,8 +287,8 @@ void LrworksProtectReadProtocolConfig(int commid, char* configbuf, int len) {
   SioParam[commid].ExtInfo = static_cast<PROTECTLINK*>(param);
   ProtectListIsFull = [](int port) -> BOOL {
     const LRWORKSPROTECTPORTPARAM* link = ParamOf(port);
-    return link != nullptr &&
-           (SingleListIsFull(&link->m_sVeloxData) || link->untold.size() >= kMostVeloxData);
+    return link != nullptr && (SingleListIsFull(&link->m_sVeloxData) ||
+                               (IsSendDatatoPort(port) && link->untold.size() >= kMostVeloxData));
   };
 
   kit::Items items = kit::Items::Protocol(configbuf, len);
@@ -347,8 +367,7 @@ void LrworksProtectTimer(int commid) {
   ForgetEndedConnection(commid, *param);
   ReduceTimeOut(param);
   const bool inUse = IsLineInUse(commid);
-  if (!inUse)  // since a moment ago
-    Move(param->m_sVeloxData, false, &ParamOf(SioParam[commid].CurrentPort)->m_sVeloxData);
+  if (std::exchange(param->inUse, inUse) != inUse && inUse) TakeOver(commid, *param);
   // What waits for the host stays until it can go.
   if (!CanSend(commid)) return;
   // Thousands of events may wait, and a host that hears no sign of life leaves.
@@ -357,13 +376,13 @@ void LrworksProtectTimer(int commid) {
   // Events and values that the last connection has lost come before newer ones.
   while (SendLostAgain(commid))
     if (!CanSend(commid)) return;
-  if (SendVeloxData(commid, *param) || !inUse) return;
-  param->eventsInRow = SendEvent(commid, *param) ? param->eventsInRow + 1 : 0;
+  if (SendVeloxData(commid, *param)) return;
+  param->eventsInRow = inUse && SendEvent(commid, *param) ? param->eventsInRow + 1 : 0;
   if (param->eventsInRow > 0 && param->eventsInRow <= kEventsAlone) return;
   LrworksProtectFindNextProvCmd(commid, *param);
   const int queued = SioParam[commid].iWriteDataNo;
   SendCmdFormPollCmdBuf(commid, commid);
-  if (SioParam[commid].iWriteDataNo > queued) KeepUntilHeard(commid);
+  if (inUse && SioParam[commid].iWriteDataNo > queued) KeepUntilHeard(commid);
 }
 
 void LrworksProtectYkYtProcess(int, unsigned char*, int) {}

@@ -18,6 +18,7 @@ struct LRWORKSPROTECTPORTPARAM : PROTECTLINK {
   LRWORKSPROTECTPORTPARAM& operator=(const LRWORKSPROTECTPORTPARAM&) = delete;
 
   SyncFrames m_achRecvBuf;
+  bool inUse = false;  // in the last tick; of a pair one line is
   int m_iActiveTimeCnt = 0;
   int m_iStatusTimeCnt = 0;
   int eventsInRow = 0;  // that have left, one in a tick

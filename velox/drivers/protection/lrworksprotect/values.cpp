@@ -115,7 +115,7 @@ void LrworksProtectFindNextProvCmd(int commid, LRWORKSPROTECTPORTPARAM& param) {
   SIO_PARAM_VELOX_DEF& velox = param.tables();
   if (SioParam[commid].OpenFlag != kPortOpen || !CheckPollCmdBufEmpty(commid)) return;
   if (!param.m_bAllDi && !param.m_bAllAi) {
-    SendNextChange(commid, param);
+    if (param.inUse) SendNextChange(commid, param);
     return;
   }
   if (param.m_bAllDi) param.m_bAllDi = !SendAll<Digitals>(commid, velox, param.dipnt);

@@ -1,11 +1,15 @@
 // What the link reports by itself: signs of life, values and events.
+#include <fcntl.h>
+
 #include <set>
 
 #include "base/time/xtime.h"
+#include "drivers/protection/hostqueue.h"
 #include "link.h"
 #include "point/eventqueue.h"
 #include "point/pointimage.h"
 #include "point/untold.h"
+#include "port/netport.h"
 
 namespace {
 
@@ -27,6 +31,9 @@ std::string Analogs(unsigned first, unsigned count, const std::string& values) {
 class Reports : public ProtectLink {
  protected:
   using ProtectLink::ProtectLink;
+  static void takesOver(bool sends) {
+    for (const int unit : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[unit] = sends;
+  }
   // The first state of a point is no change.
   void knowAll() {
     for (int i = 0; i < 32; ++i) bench.setDigital(i, 0);
@@ -225,9 +232,6 @@ TEST_F(Reports, AUnitThatTakesOverTellsWhatItsTwinHasNot) {
   const auto text = [](DWORD function, unsigned number) {
     return Message(2, 0, Head(kNoProtectCommand, 17, "FF FF", function) + Word(number << 8));
   };
-  const auto takesOver = [](bool sends) {
-    for (const int unit : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[unit] = sends;
-  };
   takesOver(false);
   tell(PROTECT_RECORD, 0);
   bench.run(31s);
@@ -250,6 +254,29 @@ TEST_F(Reports, AUnitThatTakesOverTellsWhatItsTwinHasNot) {
   TwinSentAt = 0;
 }
 
+// Relays' drivers keep what a full link has no room for.
+TEST_F(Reports, InReserveNothingPilesUp) {
+  protection::HostQueue relay;
+  const auto tell = [&](WORD number) {
+    protection::QueuedMessage text(relay, kRelays, kit::ProtectMessage::kEveryLink, 17,
+                                   PROTECT_RECORD);
+    text.body().u16le(number);
+    text.send();
+  };
+  takesOver(false);
+  for (int i = 0; i < 600; ++i) tell(0);
+  bench.run(31s);
+  TwinSentAt = TimeEx2();
+  tell(0x7777);
+  takesOver(true);
+  for (int tick = 0; tick < 2; ++tick) {
+    relay.flush();
+    bench.run(30ms);
+  }
+  EXPECT_THAT(toHost(), ::testing::EndsWith("77 77"));
+  TwinSentAt = 0;
+}
+
 // The host may call over either of two lines, or over both.
 class Pair : public Reports {
  protected:
@@ -259,11 +286,14 @@ class Pair : public Reports {
           ports[kHost].pair = "2,3";
           ports.push_back(ports[kHost]);
         }) {}
-  // What happens at a relay: a text, an event, a change and a measurand.
-  void happens(int number) {
+  static void tell() {
     kit::ProtectMessage text(kRelays, kit::ProtectMessage::kEveryLink, 17, PROTECT_RECORD);
     text.body().u16le(0x7777);
     text.send();
+  }
+  // What happens at a relay: a text, an event, a change and a measurand.
+  void happens(int number) {
+    tell();
     SOE_DEF event{.iPntNo = number, .bStatus = 1, .SoeTime = {.Year = 2024, .Sec = 9}};
     SetPntMsg(kRelays, number, &event, PNT_DI, PNT_SOE_TIME_EX);
     bench.setDigital(number, 1);
@@ -293,6 +323,50 @@ TEST_F(Pair, TheLineInUseTellsAll) {
   happens(6);
   EXPECT_EQ(told(kSecond), 4);
   EXPECT_EQ(told(kHost), 0);
+}
+
+// Its connection is lost with what it was told last. Behind what is newer that would be wrong.
+TEST_F(Pair, WhatOneLineHasLostLeavesOverTheOtherBeforeAnythingNewer) {
+  knowAll();
+  SioParam[kHost].NetType = NET_TCP_SERVER;
+  SioParam[kHost].CommSock = ::open("/dev/null", O_WRONLY | O_CLOEXEC);  // it acknowledges nothing
+  happens(4);
+  bench.sent(kSecond);
+  const std::string lost = bench.sent(kHost);
+  CloseNetPort(kHost, 0, 0, 0, "test", __LINE__);
+  bench.setDigital(4, 0);
+  bench.run(90ms);
+  const auto stream = [](std::string frames) {
+    std::erase(frames, '|');
+    return Tidy(frames);
+  };
+  EXPECT_EQ(stream(bench.sent(kSecond)), stream(lost + " " + Digitals(5, 1, "00")));
+  bench.open(kHost);
+  bench.run(1s);
+  bench.close(kSecond);
+  bench.run(1s);
+  EXPECT_EQ(told(kHost), 0);
+}
+
+TEST_F(Pair, WhatWaitsBehindATakeOverGoesOnOverTheOtherLine) {
+  takesOver(false);
+  for (int i = 0; i < 500; ++i) tell();
+  takesOver(true);
+  bench.run(3s);
+  EXPECT_EQ(told(kHost), 100);
+  bench.close(kHost);
+  bench.run(13s);
+  EXPECT_EQ(told(kSecond), 400);
+}
+
+TEST_F(Pair, AQuestionIsAnsweredWhereItWasAsked) {
+  knowAll();
+  for (const int line : {kHost, kSecond}) {
+    bench.sent(line);
+    bench.receive(Message(PROTECT_ALL_DIGITALS, 0), line);
+    bench.run(100ms);
+    EXPECT_THAT(bench.sent(line), ::testing::HasSubstr("00 27")) << line;
+  }
 }
 
 }  // namespace
