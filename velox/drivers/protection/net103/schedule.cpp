@@ -97,15 +97,16 @@ bool ResetFirst(NET103PORTPARAM& port, double now) {
 }
 
 // Nobody answers a link test, so it costs the others nothing.
-bool Ask(NET103PORTPARAM& port, int poll, DEVICEDEF& device, double now) {
+bool Ask(NET103PORTPARAM& port, int poll, DEVICEDEF& device, double now, bool again = false) {
   if (port.resetsFirst() && !device.bResetOk) return false;
   if (poll == POLL_LINK) return MakeNet103Command(port, poll, device);
   if (!port.roll.mayAsk(now, device.index, device.watch)) return false;
   device.extraPolls &= ~(1U << poll);
   if (!MakeNet103Command(port, poll, device)) return false;
-  port.roll.asked(
-      now, device.index, device.watch,
-      poll == POLL_ALL ? protection::kAllGroups : port.CmdTime[poll].iGroupNo[device.index]);
+  port.roll.asked(now, device.index, device.watch,
+                  again              ? kit::RollCall::kUnnamed
+                  : poll == POLL_ALL ? protection::kAllGroups
+                                     : port.CmdTime[poll].iGroupNo[device.index]);
   return true;
 }
 
@@ -125,7 +126,9 @@ bool AskExtra(NET103PORTPARAM& port, int poll, double now) {
   for (int missed = 0; missed < kMissed; ++missed)
     for (DEVICEDEF& device : port.sDeviceCfg) {
       const bool extra = (device.extraPolls & 1U << poll) != 0 && device.missed == missed;
-      if (extra && IsPolled(port, device) && Ask(port, poll, device, now)) return true;
+      // What it leaves out goes by the usual interrogations.
+      const bool again = poll == POLL_ALL && device.states.inVain();
+      if (extra && IsPolled(port, device) && Ask(port, poll, device, now, again)) return true;
     }
   return false;
 }

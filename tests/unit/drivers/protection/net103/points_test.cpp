@@ -159,6 +159,19 @@ TEST(Net103Points, AValueIsValidAsLongAsItIsTold) {
   EXPECT_EQ(valid(180, 1), "101");
 }
 
+// Interrogations that leave again because they have brought nothing make it age no sooner.
+TEST(Net103Points, AStateStaysForThreeUsualInterrogations) {
+  Relays port(Net103(3, "5,0,0,600,0"));
+  port.say("0A 81 09 01 FE F5 00 01  08 01 01 09 01 01 02");
+  for (int tick = 0; tick < 2000 * 33; ++tick)
+    for (const std::string& request : port.asked(30ms, Relays::kNobody)) {
+      const std::vector<BYTE> asdu = FromHex(request);
+      port.say(Format(asdu.at(2) == 9 ? "08 81 0A %02X FF 00 00" : "0A 81 2A %02X FE F1 00 00",
+                      asdu.at(3)));
+    }
+  EXPECT_EQ(port.bench.di(3).DiState, 1);
+}
+
 // By the clock, or only when it has moved.
 TEST(Net103Points, AMeasurandThatIsToldByItselfIsLateOnlyAtItsOwnPace) {
   for (const bool moves : {true, false}) {
