@@ -29,7 +29,7 @@ namespace {
 struct Day {
   const char* name;
   enum Dead { kNone, kOne, kHalf, kForTwoMinutes } dead = kNone;
-  enum Trouble { kWell, kLoses, kLate, kRefuses, kFirstIsError } trouble = kWell;
+  enum Trouble { kWell, kLoses, kLate, kRefuses, kFirstIsError, kDeaf } trouble = kWell;
   double plc = 0;  // outputs that a PLC writes in a second
   int atOnce = 0;  // orders
 };
@@ -47,6 +47,7 @@ constexpr Day kDays[] = {
     {"a PLC, and answers get lost", Day::kNone, Day::kLoses, 4},
     {"a PLC writes without a pause", Day::kNone, Day::kWell, 20},
     {"forty orders at once", Day::kNone, Day::kWell, 0, 40},
+    {"deaf behind each answer", Day::kNone, Day::kDeaf},
 };
 constexpr int kLines = 4, kManyLines = 12;     // of each day; of those with many devices
 constexpr double kLife = 12;                   // of an order, at most
@@ -134,6 +135,10 @@ class Line {
       if (lost && dice(100) < loses) return -1.0;
       return device == late_ ? late : 0.0;
     };
+    if (day_.trouble == Day::kDeaf) {
+      plant.deaf = std::array{0.05, 0.1, 0.2}[dice(3)];
+      plant.deafToAll = dice(2) == 0;
+    }
     plant.firstIsError = day_.trouble == Day::kFirstIsError;
     if (talk_ != nullptr) {
       say(Format("%s, %zu devices, answers after %g s, awaited for %g s, %d repeats",

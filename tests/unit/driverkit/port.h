@@ -10,6 +10,7 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/line/values.h"
+#include "driverkit/setup/pairmemory.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 #include "route/askers.h"
@@ -39,6 +40,7 @@ class OnePort : public ::testing::Test {
   OnePort() {
     ResetSharedState();
     ForgetControls();
+    kit::ForgetPair(kPort);
     SetTestClock(kStart);
     MaxPortNum = 1;
     DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;

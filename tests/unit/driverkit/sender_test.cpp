@@ -169,4 +169,69 @@ TEST_F(Sender, AClosedPortSendsNothing) {
   EXPECT_FALSE(CheckPollCmdBufEmpty(kPort));
 }
 
+// Two requests leave in turn, without a pause, to devices that hear nothing for a while behind each
+// answer.
+class DeafDevices : public Sender {
+ protected:
+  DeafDevices() { velox.Retry = 0; }
+  // Returns the commands that leave, each with the time since the frame before it.
+  std::string run(double seconds, double between = 0) {
+    std::string left;
+    for (double time = 0, next = 0; time < seconds; time += 0.01) {
+      if (between > 0 && time >= next) {
+        Queue(1, {0, 0, 0xEE, 0x01});
+        next += between;
+      }
+      if (CheckPollCmdBufEmpty(kPort)) Queue(0, {0, 0, 0x01, static_cast<BYTE>(++turn % 2)});
+      const std::string sent = Tick(0.01);
+      if (sent.empty()) continue;
+      const double since = TimeEx2() - std::exchange(last, TimeEx2());
+      const bool command = sent.starts_with("EE");
+      if (command) left += since < 0.05 ? "at once, " : since < 0.15 ? "0.1 s, " : "silence, ";
+      if (last - answered < deaf || sent.starts_with(dead)) continue;
+      kit::Answered(kPort);
+      answered = last;
+      ++(command ? done : readings);
+    }
+    return left;
+  }
+  double deaf = 0.2;
+  std::string dead = "none";
+  double last = 0, answered = 0;
+  int turn = 0, readings = 0, done = 0;
+};
+
+TEST_F(DeafDevices, AreReadAndCommandedBehindSilences) {
+  run(30);
+  EXPECT_GT(readings, 60);
+  Queue(1, {0, 0, 0xEE, 0x01});
+  EXPECT_EQ(run(1), "silence, ");
+  EXPECT_EQ(done, 1);
+}
+
+// The valve that is to open for 0.1 s may be another device's.
+TEST_F(DeafDevices, LeaveAPulseAsLongAsItWasGiven) {
+  run(30);
+  Queue(1, {0, 0, 0xEE, 0x01}, 100);
+  Queue(1, {0, 0, 0xEE, 0x02});
+  EXPECT_EQ(run(1), "silence, 0.1 s, ");
+}
+
+TEST_F(DeafDevices, DontHoldUpMoreThanAFewCommands) {
+  run(30);
+  deaf = 0;
+  for (BYTE i = 0; i < 8; ++i) Queue(1, {0, 0, 0xEE, i});
+  EXPECT_EQ(run(0.8), "at once, at once, at once, silence, ");
+}
+
+// Its request waits for a silence now and then, and a master that writes leaves none.
+TEST_F(DeafDevices, ADeadOneHoldsUpNobody) {
+  deaf = 0;
+  dead = "01 01";
+  run(60, 0.25);
+  readings = 0;
+  run(60, 0.25);
+  EXPECT_GT(readings, 20);
+}
+
 }  // namespace

@@ -334,6 +334,26 @@ Wrong ALineMayGiveBackWhatIsSent(const LawRow& row) {
   return wrong + Differs("in the end", plant.shows(), Usual(row));
 }
 
+// For 0.2 s behind its own answer, or behind any.
+Wrong WhoIsDeafBehindAnAnswerIsRead(const LawRow& row) {
+  Wrong wrong;
+  for (const bool toAll : {false, true}) {
+    Plant plant(row);
+    plant.deaf = 0.2;
+    plant.deafToAll = toAll;
+    plant.run(60);
+    std::string read = plant.shows();
+    for (int second = 0; second < 60; ++second) {
+      plant.run(1);
+      const std::string shows = plant.shows();
+      for (std::size_t i = 0; i < read.size(); ++i)
+        if (read[i] == '.') read[i] = shows[i];
+    }
+    wrong += Differs(toAll ? "behind any" : "behind its own", read, Usual(row));
+  }
+  return wrong;
+}
+
 // Each of its requests and reports fails once from the start, and once after all was well. In the
 // end nothing tells which.
 Wrong WhatIsNoLongerToldIsGone(const LawRow& row) {
@@ -697,6 +717,7 @@ constexpr Case kCases[] = {
     {LAW(ASilentLinkMayBringAllAtOnce)},
     {LAW(AnAnswerMayComeOnTheNextConnection)},
     {LAW(ALineMayGiveBackWhatIsSent)},
+    {LAW(WhoIsDeafBehindAnAnswerIsRead)},
     {LAW(WhatIsNoLongerToldIsGone)},
     {LAW(ARefusedReadingLeavesTheOthersTheirTurns)},
     {LAW(ADeadDeviceIsShownAsOffline)},

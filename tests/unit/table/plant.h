@@ -113,6 +113,8 @@ class Plant {
   int untold = -1;                   // a kind of the reports
   bool tellsRequests = false;        // devices say which of their requests they answer
   bool givesBack = false;            // the line, each frame that is sent over it
+  double deaf = 0;                   // seconds that a device hears nothing behind its answer
+  bool deafToAll = false;            // and behind the others' answers
   double patience = 0;  // of a gateway, which takes one request after the other; 0: none
   // Seconds by which this answer comes later; below 0, and it is lost.
   std::function<double(int device)> delays;
@@ -169,7 +171,7 @@ class Plant {
 
   void take(int line, const Frame& frame) {
     const int device = row_.addressee(frame);
-    if (device == 0) return;
+    if (device == 0 || time_ < hears_[deafToAll ? 0 : device]) return;
     ++turns[device];
     if (device == 3) lastTurn_ = time_;
     const bool operates = row_.operates != nullptr && row_.operates(frame);
@@ -194,6 +196,7 @@ class Plant {
         time_ + latency + delay + (operates ? operating : 0) + (line == slow ? 0.4 : 0);
     answered_ = pace > 0 ? std::max(due, answered_ + pace) : due;
     replies_.push_back({answered_, line, reply});
+    if (deaf > 0) hears_[deafToAll ? 0 : device] = answered_ + deaf;
   }
 
   Frame asksFor(const Frame& request) const {
@@ -230,6 +233,7 @@ class Plant {
   PortBench bench_;
   const int lines_;
   double time_ = 0, nextReports_ = 0, lastTurn_ = 0, answered_ = 0, ready_ = 0;
+  double hears_[kMostDevices + 1] = {};  // again, from then on
   std::deque<Frame> waiting_;
   std::set<int> greeted_;
   std::vector<Reply> replies_;

@@ -67,6 +67,7 @@ bool Exchange::asksProbe(Command& command) {
     if (std::any_of(newest, from.open.rend(), like(shows))) continue;
     from.inVain = std::min(from.inVain + 1, kInVain);
     command.frame = {probe_, frame.size()};
+    command.probes = true;
     asked_.shows = shows;
     return true;
   }

@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <optional>
+#include <string_view>
 #include <utility>
 
+#include "base/time/xtime.h"
 #include "driverkit/line/passed.h"
+#include "driverkit/line/silences.h"
+#include "driverkit/setup/pairmemory.h"
 #include "port/portqueue.h"
 #include "port/unheard.h"
 #include "records/state.h"
@@ -19,6 +23,17 @@ constexpr double kTickJitter = 0.005;
 
 SIO_PARAM_VELOX_DEF& LineOf(int commid) { return *SioParam[commid].m_psVelox; }
 
+// Of the commands that wait. Many a master writes more than a line takes that rests before each.
+constexpr std::size_t kMostThatRest = 5;
+
+std::size_t WhatAsks(Bytes request) {
+  constexpr std::size_t kTold = 10;  // bytes, and behind them some have a number
+  return std::hash<std::string_view>()(
+      {reinterpret_cast<const char*>(request.data()), std::min(request.size(), kTold)});
+}
+
+Silences& SilencesOf(int commid) { return OfPair<Silences>(commid, commid); }
+
 // Of the frame on the line, what the port's record has no field for.
 struct {
   bool once = false;
@@ -27,6 +42,8 @@ struct {
   bool requestNext = false;          // before the commands that wait
   bool operates = false;             // the device, so it mustn't arrive late
   std::uint64_t repeats = 0;         // at least
+  bool rests = false;                // the line behind it, for a time of its own
+  bool probes = false;               // in place of a request, which is next
   std::optional<double> quiet = {};  // seconds until it leaves again, whatever has come
 } onLine[kMaxPorts];
 
@@ -52,6 +69,7 @@ class SendTurn {
 
  private:
   bool read(Command& command, bool again);
+  bool isTooSoon(const Command& command) const;  // right behind an answer
 
   const int commid_;
   const double now_;
@@ -60,6 +78,7 @@ class SendTurn {
   bool givenUp_ = false;
   bool goesOn_ = false;
   BYTE entry_[kRoom];
+  std::size_t request_ = 0;
 };
 
 bool SendTurn::open() {
@@ -93,6 +112,7 @@ bool SendTurn::waiting() {
     return true;
   }
   timedOut_ = true;
+  SilencesOf(commid_).ends(false, now_);
   line.RetryCnt = line.RetryCnt + 1;
   if (rules_.countTimeouts) SioParam[commid_].LostSyncCnt = SioParam[commid_].LostSyncCnt + 1;
   if (line.RetryCnt > std::max(+line.Retry, onLine[commid_].repeats) || onLine[commid_].once) {
@@ -115,11 +135,16 @@ bool SendTurn::dropped() { return givenUp_ && onLine[commid_].operates && DropUn
 
 bool SendTurn::take(Command& command) {
   SIO_PARAM_VELOX_DEF& line = LineOf(commid_);
-  if (line.WaitTime > kNoGap && !goesOn_) {
-    if (!Passed(now_, line.WaitTimeCnt, line.WaitTime - kTickJitter)) return false;
-    line.WaitTimeCnt = now_;
+  const bool hasGap = line.WaitTime > kNoGap && !goesOn_;
+  if (hasGap && !Passed(now_, line.WaitTimeCnt, line.WaitTime - kTickJitter)) return false;
+  const bool taken = read(command, line.ReSendCmdFlag != 0);
+  if (taken && isTooSoon(command)) {
+    // Behind commands without an end it would never come.
+    onLine[commid_].requestNext |= command.buffer == kPoll;
+    return false;
   }
-  if (read(command, line.ReSendCmdFlag != 0)) return true;
+  if (hasGap) line.WaitTimeCnt = now_;
+  if (taken) return true;
   // A command too short to be one would hold up everything behind it.
   if (!CheckPollCmdBufEmpty(commid_)) ClearCmdFormPollCmdBuf(commid_);
   return false;
@@ -141,10 +166,21 @@ bool SendTurn::read(Command& command, bool again) {
   command.frame = entry.bytes(entry.left());
   if (!whole || !entry.ok()) return false;
   command.buffer = LineOf(commid_).LastGetCmdBuf;
+  const bool asks = command.buffer == kPoll && LineOf(commid_).PortType != PORT_FORWARDING;
+  request_ = asks ? WhatAsks(command.frame) : 0;
   command.peer = peer;
   command.repeat = again;
   command.awaitsAnswer = command.buffer != kAtOnce || rules_.urgentAwaitsAnswer;
   return true;
+}
+
+// A step behind another one's own pause leaves when that ends.
+bool SendTurn::isTooSoon(const Command& command) const {
+  const Silences& silences = SilencesOf(commid_);
+  if (command.repeat || !command.awaitsAnswer || silences.isOne(now_) || !silences.help(request_))
+    return false;
+  return command.buffer == kPoll ||
+         (!onLine[commid_].rests && TagsOfCmds(commid_, kCommand).size() <= kMostThatRest);
 }
 
 void SendTurn::wrapped(const Command& command, bool whole) {
@@ -161,11 +197,16 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   // The request that was let in behind it waits for the repeat, too.
   const bool requestNext = command.repeat && onLine[commid_].requestNext;
   const bool operates = command.once && !command.reads;
+  const bool teaches = !command.probes && (!command.repeat || onLine[commid_].probes);
   if (operates || onLine[commid_].operates) ResetWhenClosed(commid_, operates);
   onLine[commid_] = {command.once, std::max(command.waits - 1, usual), yieldsAfter, requestNext,
                      operates};
   onLine[commid_].repeats = command.repeats;
+  onLine[commid_].rests = command.pause != 0;
+  onLine[commid_].probes = command.probes;
   if (command.quiet > 0) onLine[commid_].quiet = command.quiet;
+  if (command.quiet == 0 && command.awaitsAnswer)
+    SilencesOf(commid_).leaves(request_, teaches, now_);
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;
   line.ReSendCmdFlag = 0;
@@ -206,13 +247,15 @@ bool IsInCharge(int commid) {
 }
 
 void Answered(int commid) {
-  if (IsVeloxPtr(commid)) LineOf(commid).RevCmdFlag = 1;
+  if (!IsVeloxPtr(commid)) return;
+  SilencesOf(commid).ends(true, TimeEx2());
+  LineOf(commid).RevCmdFlag = 1;
 }
 
 void AskAgain(int commid, double now, double quiet) {
   if (LineOf(commid).SendCmdFlag == 0) return;
   LineOf(commid).RetryTimeCnt = now;
-  onLine[commid].quiet = quiet;
+  onLine[commid].quiet = std::max(quiet, SilencesOf(commid).heard(now));
 }
 
 void WaitAnew(int commid, double now, int times) {
