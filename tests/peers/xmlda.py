@@ -45,7 +45,7 @@ def parse(text):
 class Scripted(http.server.BaseHTTPRequestHandler):
     """A server that answers out of order, and doesn't know the second analog. One that `tellsChanges`
     tells nothing more in a refresh, though it is asked for all items; `lost` are gone. What is `unknown`
-    when a kind is subscribed never comes into that subscription."""
+    when a kind is subscribed never comes into that subscription. The devices of those `off` don't answer."""
     VALUES = {"AiData": '<{0} ItemName="AiData.prov0001_040a0004" ValueTypeQualifier="s:short"><Value i:type="s:short">4</Value><Quality/></{0}>'
                         '<{0} ItemName="stranger"><Value>9</Value><Quality/></{0}>'
                         f'<{{0}} ItemName="{AI}" ValueTypeQualifier="s:float"><Value>2.5</Value><Quality QualityField="good"/></{{0}}>',
@@ -95,6 +95,8 @@ class Scripted(http.server.BaseHTTPRequestHandler):
         values = self.VALUES[kind]
         for name in self.server.omitted[kind]:
             values = re.sub(rf'<.0. ItemName="{name}".*?</.0.>', "", values)
+        for name in self.server.off:
+            values = re.sub(rf'(ItemName="{name}".*?)<Value.*?(?=</.0.>)', r'\1<Quality QualityField="badCommFailure"/>', values)
         return values.format(element)
 
     def answer(self, status, content):
@@ -107,7 +109,7 @@ class Server(http.server.ThreadingHTTPServer):
         super().__init__((LOCAL, port), Scripted)
         self.requests, self.state, self.analog = [], "running", 2.5
         self.forgets = self.refuses = self.confirms = False  # subscriptions; new ones; writes
-        self.tellsChanges, self.lost, self.unknown, self.omitted = False, (), set(), {}
+        self.tellsChanges, self.lost, self.unknown, self.omitted, self.off = False, (), set(), {}, ()
         self.faults, self.status = set(), 200  # what it is too busy for: requests with their kinds
         self.answers = threading.Event()  # while it is clear, refreshes are held
         self.answers.set()

@@ -384,6 +384,12 @@ class Client(Site):
         self.server.unknown = set()
         self.tool.expect(42, analog=[2.5, None, 4])
         self.assertEqual(len(requests("Subscribe")), 4)
+        # Reading what belongs to a device that is off may take the server long.
+        self.server.off = [AI]
+        self.tool.expect(42, analog=[None, None, 4])
+        reads = len(requests("Read"))
+        wait_for(lambda: len(requests("Read")) > reads, "the next look")
+        self.assertEqual({item.get("ItemName") for item in requests("Read")[-1].iter("Items")}, {MISSPELT})
 
     def test_a_fault_costs_only_what_was_asked(self):
         requests, server = self.start_with("0,0,0,0,0"), self.server

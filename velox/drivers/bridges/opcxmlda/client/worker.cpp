@@ -315,7 +315,9 @@ class Session {
 
   void take(Group& group, int entry, const ns1__ItemValue& item) const {
     WritePoint(commid_, group.kind, entry, item);
-    group.told.insert(entry);
+    // Without a value its device may be off, but the server knows it.
+    const bool known = item.Quality != nullptr && View(item.ResultID).empty();
+    item.Value != nullptr || known ? void(group.told.insert(entry)) : void(group.told.erase(entry));
     item.Value != nullptr ? void(group.had.insert(entry)) : void(group.had.erase(entry));
   }
 
@@ -364,11 +366,14 @@ class Session {
 
   // A server that has just started may not know all of its items yet, and these never come into the
   // subscription. The group gets a new one when one of them has a value: a name may be misspelt,
-  // and some servers need a while to tell values of a new subscription.
+  // and some servers need a while to tell values of a new subscription. Items of a device that is
+  // off aren't asked for: reading them may take long, and all others would wait.
   void findMissing(Group& group) {
     const double now = TimeEx2();
     std::vector<int> missing;
-    std::ranges::set_difference(group.asked, group.had, std::back_inserter(missing));
+    std::ranges::copy_if(group.asked, std::back_inserter(missing), [&group](int entry) {
+      return !group.had.contains(entry) && !group.told.contains(entry);
+    });
     if (missing.empty() || !kit::Passed(now, group.looked, group.rest)) return;
     const double rest = std::min(2 * group.rest, kLongestRest);
     group.looked = now;
