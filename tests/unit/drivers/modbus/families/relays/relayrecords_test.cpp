@@ -107,6 +107,8 @@ TEST_F(SepamRecords, ABusyRelayIsAskedForTheSameBlockAgain) {
   block(5, "ta");
   lists({7});
   EXPECT_EQ(line.heard().size(), 4U);
+  line.exchange("01 03 22 04 00 0E", "01 83 06");
+  for (int i = 0; i < 2; ++i) lists({7});  // the host has that one
 }
 
 TEST_F(SepamRecords, ARelayThatStaysBusyBeginsAnew) {

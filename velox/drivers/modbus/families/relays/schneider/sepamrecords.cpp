@@ -234,10 +234,10 @@ void SepamRefused(int commid, MODBUSPORTPARAM& port, int device) {
   if (port.pending.group != GROUP_WAVE || kit::IsFromGateway(port.reply)) return;
   auto& record = port.devices[device].own<Record>();
   const int step = record.m_uReadStepFlag;
-  // It is asked for the same block again.
-  if ((step == Record::kBlocks || step == Record::kComplete) && kit::IsBusy(port.reply) &&
-      !kit::Passed(TimeEx2(), record.moved, kBusyPatience))
-    return;
+  // It is asked for the same block, or list, again.
+  const bool reads = step == Record::kBlocks || step == Record::kComplete;
+  const bool waits = reads && !kit::Passed(TimeEx2(), record.moved, kBusyPatience);
+  if (kit::IsBusy(port.reply) && (waits || step == Record::kWaiting)) return;
   if (step != Record::kStart) record.m_uReadStepFlag = Record::kRetry;
   if (RelayReply(port).byte(2) == kTooMany) LimitList(record, 2);
 }
