@@ -200,8 +200,15 @@ void ReportBlock::dropOldest() {
   if (next_ > 0) --next_;
 }
 
-void ReportBlock::forget(double until) {
-  while (!entries_.empty() && entries_.front().since <= until) dropOldest();
+// No client has been told any of these.
+void ReportBlock::forget(double after, double until) {
+  const auto behind = [this](double time) {
+    return std::ranges::find_if(entries_, [=](const Entry& one) { return one.since > time; });
+  };
+  const auto first = behind(after), last = behind(until);
+  if (first >= last) return;
+  for (auto entry = first; entry != last; ++entry) bytes_ -= entry->bytes;
+  entries_.erase(first, last);
 }
 
 Buffer ReportBlock::segment(const Entry& entry, Items::const_iterator from,
@@ -305,8 +312,8 @@ void Reports::leave(const Peer& peer, double now) {
   for (auto& [node, block] : blocks_) block.leave(peer, now);
 }
 
-void Reports::forget(double until) {
-  for (auto& [node, block] : blocks_) block.forget(until);
+void Reports::forget(double after, double until) {
+  for (auto& [node, block] : blocks_) block.forget(after, until);
 }
 
 bool Reports::uses(const DataSet& set) const {

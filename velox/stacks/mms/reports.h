@@ -22,7 +22,7 @@ class ReportBlock {
   void notice(const std::vector<const Node*>& changed, double now, bool event);
   void tick(double now);
   void leave(const Peer& peer, double now);
-  void forget(double until);
+  void forget(double after, double until);
 
  private:
   struct Item {
@@ -78,7 +78,7 @@ class Reports {
   void notice(const std::vector<const Node*>& changed, double now, bool event);
   void tick(double now);
   void leave(const Peer& peer, double now);
-  void forget(double until);  // what the buffered blocks keep of changes until then
+  void forget(double after, double until);  // changes that the buffered blocks keep
   bool uses(const DataSet& set) const;
 
  private:

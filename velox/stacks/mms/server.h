@@ -26,7 +26,8 @@ class Server {
   // `event`: a device has told that the first one has changed, and not only what stands there.
   void update(const std::vector<Change>& changes, double now, bool event = false);
   void tick(double now);
-  void forgetReports(double until) { reports_.forget(until); }  // another server has told them
+  // Another server has told them.
+  void forgetReports(double after, double until) { reports_.forget(after, until); }
 
  private:
   struct Job;  // a Read or Write, variable by variable

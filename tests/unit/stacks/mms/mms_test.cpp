@@ -206,17 +206,18 @@ TEST(MmsReports, AFullBufferDropsItsOldestAndSaysSo) {
   EXPECT_EQ(reports.back()[0], 20000);
 }
 
-// Of a pair of front ends each keeps reports, and one of them serves the clients.
+// Of a pair of front ends each keeps reports, and one of them serves the clients. What they have
+// missed while this one did stays.
 TEST(MmsReports, WhatAnotherServerHasToldIsForgotten) {
   Bay bay;
   for (int i = 1; i <= 4; ++i) {
     bay.change("CSWI4$MX$Har$har$1$f", i);
     bay.run(1);
   }
-  bay.server.forgetReports(bay.now - 2.5);
+  bay.server.forgetReports(bay.now - 3.5, bay.now - 2.5);
   ASSERT_TRUE(bay.set("LLN0$BR$brcbPos01$RptEna", Flag(kBoolean, true)));
   bay.run(1);
-  EXPECT_EQ(Reported(bay), (std::vector<std::vector<double>>{{3}, {4}}));
+  EXPECT_EQ(Reported(bay), (std::vector<std::vector<double>>{{1}, {3}, {4}}));
 }
 
 // Whoever hears of it later tells by the reason what has happened from what was only read.

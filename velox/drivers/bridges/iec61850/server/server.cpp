@@ -108,7 +108,8 @@ class Station : public mms::Plant {
   Socket listener_;
   std::list<Connection> connections_;
   double now_ = 0, tried_ = 0;
-  int failure_ = 0;  // of the last try to listen
+  double served_ = 0;  // clients; what those of that time have missed is this unit's to tell
+  int failure_ = 0;    // of the last try to listen
 };
 
 void Station::listen() {
@@ -180,10 +181,11 @@ void Station::dropAll(const char* why) {
 void Station::pass(double now) {
   now_ = now;
   if (IsSendDatatoPort(commid_)) {
+    served_ = now;
     listen();
   } else {
     dropAll("this unit doesn't hold the send right");
-    server.forgetReports(TwinSentAt - kTwinTells);
+    server.forgetReports(served_, TwinSentAt - kTwinTells);
   }
   if (listener_) admit();
   if (points.look(server, now, refreshed)) refreshed = false;
