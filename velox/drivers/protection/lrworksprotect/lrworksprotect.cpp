@@ -287,8 +287,8 @@ void LrworksProtectReadProtocolConfig(int commid, char* configbuf, int len) {
   SioParam[commid].ExtInfo = static_cast<PROTECTLINK*>(param);
   ProtectListIsFull = [](int port) -> BOOL {
     const LRWORKSPROTECTPORTPARAM* link = ParamOf(port);
-    return link != nullptr && (SingleListIsFull(&link->m_sVeloxData) ||
-                               (IsSendDatatoPort(port) && link->untold.size() >= kMostVeloxData));
+    return link != nullptr && IsSendDatatoPort(port) &&
+           (SingleListIsFull(&link->m_sVeloxData) || link->untold.size() >= kMostVeloxData);
   };
 
   kit::Items items = kit::Items::Protocol(configbuf, len);

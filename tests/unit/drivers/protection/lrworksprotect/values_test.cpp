@@ -254,7 +254,7 @@ TEST_F(Reports, AUnitThatTakesOverTellsWhatItsTwinHasNot) {
   TwinSentAt = 0;
 }
 
-// Relays' drivers keep what a full link has no room for.
+// Relays' drivers keep what a full link has no room for. This one is when its unit gives way.
 TEST_F(Reports, InReserveNothingPilesUp) {
   protection::HostQueue relay;
   const auto tell = [&](WORD number) {
@@ -263,13 +263,14 @@ TEST_F(Reports, InReserveNothingPilesUp) {
     text.body().u16le(number);
     text.send();
   };
+  for (int i = 0; i < 200; ++i) tell(0);
   takesOver(false);
   for (int i = 0; i < 600; ++i) tell(0);
   bench.run(31s);
   TwinSentAt = TimeEx2();
   tell(0x7777);
   takesOver(true);
-  for (int tick = 0; tick < 2; ++tick) {
+  for (int tick = 0; tick < 201; ++tick) {
     relay.flush();
     bench.run(30ms);
   }
