@@ -8,7 +8,7 @@
 namespace pubsub {
 namespace {
 
-constexpr int kMostTimes = 5;
+constexpr int kMostTimes = 5, kMostEnds = 3;
 // In seconds: for each time but the first, and between two of them, which may have come too fast.
 constexpr double kRest = 5, kApart = 0.2;
 
@@ -24,7 +24,9 @@ bool Announcements::send(const Port& port, const std::string& topic, const std::
 
 void Announcements::tick(const Port& port, double now) {
   for (Letter& letter : letters_) {
+    if (letter.receipt && *letter.receipt == MqttDelivery::kDelivered) ends_ = 0;
     if (!letter.receipt || *letter.receipt != MqttDelivery::kFailed) continue;
+    if (letter.times > 1 && !port.connected) ++ends_;
     letter.receipt = nullptr;
     letter.lost = now;
   }
@@ -35,6 +37,13 @@ void Announcements::tick(const Port& port, double now) {
   if (!port.connected || port.outbox.isTrying() || get_client_room(port.commid) == 0 ||
       !kit::Passed(now, again_, kApart))
     return;
+  if (ends_ >= kMostEnds) {
+    std::ranges::stable_sort(letters_, {}, &Letter::times);
+    std::erase_if(letters_, [&port](const Letter& letter) {
+      return !letter.receipt && Publish(port, letter.topic, letter.document);
+    });
+    return;
+  }
   Letter* next = nullptr;
   for (Letter& letter : letters_) {
     if (letter.receipt && letter.times > 1) return;

@@ -5,7 +5,9 @@
 //
 // That is five times in all, for a broker may hang up on it, and the outbox would never end to try.
 // One leaves again at a time, those first that were lost least often: what always leaves beside a
-// document that ends the connection would always be lost with it.
+// document that ends the connection would always be lost with it. When three connections in a row
+// have ended so, all leave a last time together, as readings do: some brokers hang up on QoS 1, and
+// others on all that there are.
 #pragma once
 
 #include <string>
@@ -33,6 +35,7 @@ class Announcements {
   };
   std::vector<Letter> letters_;
   double again_ = 0;  // when one has left again last
+  int ends_ = 0;      // of connections with one that had left again, since any was confirmed
 };
 
 }  // namespace pubsub

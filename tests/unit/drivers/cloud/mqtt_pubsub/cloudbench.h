@@ -64,6 +64,8 @@ class CloudBench : private MqttStandIn {
   // "output 3 = 1", numbered as the driver gets them, with " | " between two.
   std::string commands();
   pubsub::Port& port() { return *pubsub::PortOf(kCloud); }
+  // The broker owes an answer: something has left at QoS 1.
+  bool isAsked() const { return !unconfirmed_.empty(); }
 
   std::optional<PortBench> gateway;
   bool online = true;                      // offline, the client refuses every publish

@@ -111,6 +111,34 @@ TEST(Orvel, AListThatEndsTheConnectionIsGivenUpAndCostsTheOthersNothing) {
   for (const char* list : {"configreport/8", "configreport/9"}) EXPECT_THAT(heard, HasSubstr(list));
 }
 
+// On the lists of the first meters, or on what leaves at QoS 1. What came before is heard.
+TEST(Orvel, ABrokerThatHangsUpLosesNoMoreConnectionsForManyMeters) {
+  constexpr int kMeters = 20;
+  std::vector<std::string> devices, lists;
+  for (int i = 0; i < kMeters; ++i) {
+    devices.push_back("orvel,1,ads,," + std::to_string(i));
+    lists.push_back("ads/configreport/" + std::to_string(i) + " ");
+  }
+  for (const auto& [refused, most] : {std::pair{0, 4}, {3, 5}, {kMeters, 5}}) {
+    CloudBench bench{Site(devices)};
+    bench.confirming = false;
+    int ends = 0;
+    std::string heard;
+    for (int second = 0; second < 60; ++second) {
+      bench.run(990ms);
+      const std::string sent = bench.published();
+      std::size_t end = refused == 0 && bench.isAsked() ? 0 : sent.npos;
+      for (int i = 0; i < refused; ++i) end = std::min(end, sent.find(lists[i]));
+      heard += sent.substr(0, end);
+      bench.online = end == sent.npos;
+      ends += !bench.online;
+      bench.online ? bench.confirm() : bench.loseUnconfirmed();
+    }
+    EXPECT_LE(ends, most);
+    for (int i = refused; i < kMeters; ++i) EXPECT_THAT(heard, HasSubstr(lists[i])) << refused;
+  }
+}
+
 TEST(Orvel, Commands) {
   const std::string failed = R"("1001","data":{})", plain = R"("","data":{})",
                     success = R"("success","data":{})";
