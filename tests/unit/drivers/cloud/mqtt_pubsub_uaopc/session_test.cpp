@@ -86,9 +86,11 @@ TEST(UaPubSubSession, BehindAnOutageAnAlarmOfJustNowIsToldFirst) {
     for (int i = 0; i < kDevices; ++i) ProvDiTable(*port.m_psVelox)[i].ChangeFlag = allHaveMoved;
     broker = {.online = false, .losses = 1};
     EXPECT_EQ(begun(1s), 0);
+    kit::WriteState(0, kDevices - 2, 1);
     broker.online = true;
     EXPECT_LT(begun(2s), 5);
     EXPECT_FALSE(channels.back().session());
+    EXPECT_NE(channels[kDevices - 2].session().has_value(), allHaveMoved);
     kit::WriteState(0, kDevices - 1, 1);
     EXPECT_LT(begun(1s), 7);
     EXPECT_TRUE(channels.back().session());
