@@ -169,8 +169,10 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
         device.introduction.asks(static_cast<Request>(errand.kind)))
       command.once = command.reads = command.brief = true;
     if (errand.unit != 0) device.askedUnit = errand.unit;
-    if (errand.kind == kReadSettings)
+    if (errand.kind == kReadSettings) {
       device.bUsingReadFixSectionNo = static_cast<BYTE>(errand.item);
+      ++device.owedSections[errand.item];
+    }
     if (errand.kind == kSetClock) command.frame = port.clockFrame = WithTimeOfNow(command.frame);
     port.collector.reset();
     port.echo.left(command.frame, true);  // what devices say begins in another way

@@ -212,7 +212,8 @@ struct A101DEVDEF : Layout {
 
   BYTE bCurrentFixSectionNo = 0;
   BYTE bUsingReadFixSectionNo = kNoSection, bUsingWriteFixSectionNo = kNoSection;
-  Words m_pFixDataValue;  // of the frames read so far
+  Words m_pFixDataValue;            // of the frames read so far
+  std::map<int, int> owedSections;  // reads of each that have left, and are unanswered
   std::optional<Transfer> transfer;
   int iDeviceCoefficientNum = 0;
   int configStride = kConfigBytes;  // points from one unit's configuration to the next one's

@@ -245,11 +245,18 @@ void A101ReadFixResponseProcess(const Reply& reply) {
   Words& all = device.m_pFixDataValue;
   if (reply.number() == 0) {
     all.clear();
-    if (const WORD sent = ByteReader(reply.data().subspan(2)).u16be(); sent != section)
+    const WORD sent = ByteReader(reply.data().subspan(2)).u16be();
+    if (sent != section)
       ConsolePrint(
           "A101ReadFixResponseProcess Failed: iDevNo = %d, bDevNum = %d, "
           "pPortParam->m_psDevice[iDevNo].bUsingReadFixSectionNo = %d, bReadedFixSectionNo = %d\n",
           device.index, reply.devices(), section, sent);
+    // Some name another section than they tell. Only one that is owed is a late answer.
+    const auto late = device.owedSections.find(sent);
+    const bool isLate = sent != section && late != device.owedSections.end() && late->second > 0;
+    int& owed = isLate ? late->second : device.owedSections[section];
+    owed = std::max(owed - 1, 0);
+    if (isLate) return;
   }
   const Words words = SettingWords(reply.data(), reply.number() == 0, !reply.more());
   if (all.size() + words.size() > kMostSettings) return all.clear();

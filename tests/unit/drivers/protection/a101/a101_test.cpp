@@ -823,9 +823,10 @@ TEST(A101, SettingsAreConfirmedTwiceBeforeTheyAreToldAsFailed) {
 }
 
 // Two sections of three settings. A feeder that is busy at first, or always slow, answers a
-// repeated read, too, when the next section is due.
+// repeated read, too, when the next section is due. The last one names the first section each time.
 TEST(A101, AWriteLeavesTheOtherSettingsOfASectionThatWasReadLate) {
-  for (const auto& [busy, takes] : {std::pair{0, 1}, {20, 20}, {0, 50}}) {  // ticks
+  const std::array<int, 3> feeders[] = {{0, 1, 1}, {20, 20, 1}, {0, 50, 1}, {0, 120, 1}, {0, 1, 0}};
+  for (const auto& [busy, takes, second] : feeders) {  // ticks, and what it calls the second one
     SCOPED_TRACE(Format("%d, %d", busy, takes));
     Line line(One(kNew), ",FIX,1,3\n",
               {.analogs = 0, .counters = 0, .controls = 0, .fixes = 6, .retry = 1});
@@ -834,13 +835,16 @@ TEST(A101, AWriteLeavesTheOtherSettingsOfASectionThatWasReadLate) {
     line.contact();
     std::string request = line.reply("2A", "00");
     std::map<int, int> answered;  // sections, by the tick in which their answer comes
-    for (int tick = 0, free = busy; tick < 300; ++tick) {
+    for (int tick = 0, free = busy; tick < 2000; ++tick) {
       if (request.starts_with("01 80 09"))
         answered[free = std::max(free, tick) + takes] = FromHex(request)[8];
+      else if (!request.empty())
+        line.receive(Tells(FromHex(request)));
       if (const auto now = answered.find(tick); now != answered.end())
         line.receive(Frame("80 01 29", "00 01 00 00",
-                           now->second == 0 ? "0001 0000" + Checked("000A 000B 000C")
-                                            : "0001 0001" + Checked("0014 0015 0016")));
+                           now->second == 0
+                               ? "0001 0000" + Checked("000A 000B 000C")
+                               : Format("0001 %04X", second) + Checked("0014 0015 0016")));
       line.run(30ms);
       request = line.sent();
     }
