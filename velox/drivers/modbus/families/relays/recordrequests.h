@@ -44,6 +44,7 @@ struct MERLINGERINWAVECFG {
   int m_iExchangeTimes = kAnyExchange;  // of the next block
   DWORD m_uReadAllLen = 0;
   double moved = 0;             // when the last block came
+  double busy = 0;              // when the relay was busy first since then
   bool m_uAutoCallWave = true;  // new records are fetched, not only noted
 };
 

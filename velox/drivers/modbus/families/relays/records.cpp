@@ -1,6 +1,7 @@
 #include "drivers/modbus/families/relays/records.h"
 
 #include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "drivers/modbus/master/bridge.h"
 #include "drivers/modbus/master/requests.h"
 
@@ -12,6 +13,13 @@ RECORDTIME RECORDTIME::At(const RelayReply& reply, std::size_t at) {
 RECORDTIME RECORDTIME::Of(const DAY_TIME& time) {
   const auto milliseconds = static_cast<WORD>(time.Sec * 1000 + time.mSec);
   return {time.Year, time.Month, time.Day, time.Hour, time.Min, milliseconds};
+}
+
+bool IsBusyForLong(double moved, double& since) {
+  constexpr double kBusyPatience = 30;
+  const double now = TimeEx2();
+  if (since <= moved) since = now;
+  return kit::Passed(now, since, kBusyPatience);
 }
 
 std::string RecordName(int commid, int device, const RECORDTIME& time, int yearDigits) {

@@ -10,8 +10,9 @@
 // Seconds without progress after which a transfer is given up. It moves on by one request in each
 // round of the send sequence, and a round of a crowded line is long.
 inline constexpr double kRecordPatience = 300;
-// Seconds for which a relay may be busy for its next step, while it tells no events.
-inline constexpr double kBusyPatience = 30;
+// While a relay is busy for the next step of a transfer it tells no events. Whether it has been for
+// too long. `moved`: when the transfer got on last; `since`: when the relay was busy first.
+bool IsBusyForLong(double moved, double& since);
 
 // When a relay made a record, which is all that it knows it by.
 struct RECORDTIME {

@@ -45,6 +45,7 @@ struct DEVL90CFG {
   TRANSFER m_iL90FileTransferFlag = kNone;
   DWORD position = 0;  // of the file's next block
   double moved = 0;    // when the transfer got on last
+  double busy = 0;     // when the relay was busy first since then
 };
 
 // gelps: events are read as a range of registers.

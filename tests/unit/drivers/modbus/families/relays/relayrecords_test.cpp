@@ -200,41 +200,36 @@ TEST(L90Records, EndWhenABlockIsMissing) {
   EXPECT_THAT(line.heard(), ElementsAre("taken", EndsWith("#OSC16.CFG AB")));
 }
 
-TEST(L90Records, ABusyRelayIsAskedForTheSameAgain) {
+// Its events wait for the end of the transfer, so that has one.
+TEST(L90Records, ABusyRelayIsAskedForTheSameAgainForHalfAMinute) {
   const std::string block = "01 03 32 00 00 7D", busy = "01 83 06";
-  for (const int seconds : {1, 40}) {
-    Relays line("gel90", "1,WAVECMD,3,2,4,16,12544,1,3,12800,125", "w");
-    const auto status = [&] {
-      line.exchange("01 03 00 02 00 04", Registers("00 11 00 03 " + Dword(0)));
-    };
-    const auto name = [](const char* type) {
-      return "01 10 31 00 00 05 0A " + HexOf(std::string("OSC16.") + type) + "00";
-    };
-    status();
-    line.ask(13, Named("0101$19700101_080000000#OSC16"));
-    line.exchange(name("CFG"), "01 90 06");
-    EXPECT_EQ(line.heard(), (Texts{"taken", "refused"}));
-    status();
-    line.ask(13, Named("0101$19700101_080000000#OSC16"));
-    line.echo(name("CFG"));
-    line.exchange(block, Registers(Dword(0) + "00 02 41 42"));
-    line.exchange(block, busy);
-    line.exchange(block, Registers(Dword(2) + "00 00"));
-    line.exchange(name("DAT"), "01 90 06");
-    line.echo(name("DAT"));
-    line.exchange(block, busy);
-    line.run(std::chrono::seconds(seconds));
-    line.sent();
+  Relays line("gel90", "1,WAVECMD,3,2,4,16,12544,1,3,12800,125", "w");
+  const auto status = [&] {
+    line.exchange("01 03 00 02 00 04", Registers("00 11 00 03 " + Dword(0)));
+  };
+  const auto name = [](const char* type) {
+    return "01 10 31 00 00 05 0A " + HexOf(std::string("OSC16.") + type) + "00";
+  };
+  status();
+  line.ask(13, Named("0101$19700101_080000000#OSC16"));
+  line.exchange(name("CFG"), "01 90 06");
+  EXPECT_EQ(line.heard(), (Texts{"taken", "refused"}));
+  status();
+  line.ask(13, Named("0101$19700101_080000000#OSC16"));
+  line.echo(name("CFG"));
+  line.exchange(block, Registers(Dword(0) + "00 02 41 42"));
+  AdvanceTestClock(35);  // many others are on the line
+  line.exchange(block, busy);
+  line.exchange(block, Registers(Dword(2) + "00 00"));
+  line.exchange(name("DAT"), "01 90 06");
+  line.echo(name("DAT"));
+  int asked = 0;
+  for (; line.request() == Tidy(block) && asked < 100; ++asked) {
     line.receive(Rtu(busy));
-    if (seconds > 30) {
-      status();
-    } else {
-      line.exchange(block, Registers(Dword(0) + "00 02 43 44"));
-      line.exchange(block, Registers(Dword(2) + "00 00"));
-      status();
-    }
-    EXPECT_EQ(line.heard().size(), seconds > 30 ? 3U : 5U);
+    line.run(900ms);
   }
+  EXPECT_THAT(asked, testing::AllOf(testing::Gt(20), testing::Lt(40)));
+  EXPECT_EQ(line.heard().size(), 3U);
 }
 
 // --- MiCOM ------------------------------------------------------------------------------

@@ -154,8 +154,8 @@ void EndL90Transfer(MODBUSDEVDEF& relay) {
 void L90Refused(int commid, MODBUSPORTPARAM& port, int device) {
   ModbusMerlinGerinExceptionProcess(commid, port, device);
   const bool record = port.pending.group == GROUP_WAVE && !IsExpected(port, device);
-  const double moved = port.devices[device].own<DEVL90CFG>().moved;
-  if (!record || !kit::IsBusy(port.reply) || kit::Passed(TimeEx2(), moved, kBusyPatience))
+  auto& files = port.devices[device].own<DEVL90CFG>();
+  if (!record || !kit::IsBusy(port.reply) || IsBusyForLong(files.moved, files.busy))
     L90Unanswered(commid, port, device);
 }
 

@@ -236,7 +236,7 @@ void SepamRefused(int commid, MODBUSPORTPARAM& port, int device) {
   const int step = record.m_uReadStepFlag;
   // It is asked for the same block, or list, again.
   const bool reads = step == Record::kBlocks || step == Record::kComplete;
-  const bool waits = reads && !kit::Passed(TimeEx2(), record.moved, kBusyPatience);
+  const bool waits = reads && !IsBusyForLong(record.moved, record.busy);
   if (kit::IsBusy(port.reply) && (waits || step == Record::kWaiting)) return;
   if (step != Record::kStart) record.m_uReadStepFlag = Record::kRetry;
   if (RelayReply(port).byte(2) == kTooMany) LimitList(record, 2);
