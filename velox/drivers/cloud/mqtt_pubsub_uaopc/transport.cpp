@@ -76,13 +76,15 @@ bool MqttChannel::ready() const {
 
 // On a new connection each device describes itself and tells all that it has. One after the other
 // they begin there, and all their cycles with them. Who has a trip to tell goes before the others,
-// first of all one of just now: behind a long outage all have something to tell.
+// first of all one of just now: behind a long outage all have something to tell. So does whoever
+// had no turn before: on a line that drops again and again the others would always be first.
 std::optional<unsigned> MqttChannel::session() {
   if (creation_.due(ua::Milliseconds())) mqtt_uaopc_init_connect(port_, device_.index);
   const VeloxLock lock;
   FollowConnection(port_);
   const double now = TimeEx2(), cycle = device_.publish_key_cycle;
   if (!port_.connected) {
+    passedOver_ += connected_ != 0;
     connected_ = 0;
     session_.reset();
   } else if (session_ != port_.losses) {
@@ -91,12 +93,13 @@ std::optional<unsigned> MqttChannel::session() {
       connected_ = now;
       states_ = states;
     }
-    const int places = HasNews(port_, device_) + (states != states_);
+    const int places = std::min(2, passedOver_ + HasNews(port_, device_) + (states != states_));
     const double ahead = places * port_.turns.apart;
     if (!port_.turns.lets(now + ahead, now - connected_, cycle)) return std::nullopt;
     port_.turns.begun(now, cycle / static_cast<double>(port_.m_psDevices.size()));
     session_ = port_.losses;
     connected_ = 0;
+    passedOver_ = 0;
   }
   return session_;
 }

@@ -41,6 +41,7 @@ class MqttChannel : public ua::pubsub::Channel {
   ua::pubsub::Cycle creation_;  // of a client that the library refused
   std::optional<unsigned> session_;
   double connected_ = 0;            // since then, while it waits for its turn there
+  int passedOver_ = 0;              // connections that have ended before
   std::string states_;              // of its digital points, as of then
   std::deque<MqttReceipt> chunks_;  // of a file, as far as they are under way
   bool lastChunk_ = false;

@@ -1,6 +1,8 @@
 // Which of a port's devices begins when on a new connection. The MQTT client is played.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "driverkit/points/image.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/transport.h"
 #include "point/tables.h"
@@ -9,8 +11,8 @@
 namespace {
 
 struct {
-  bool online;
-  unsigned losses;
+  bool online = true;
+  unsigned losses = 0;
 } broker;
 
 }  // namespace
@@ -66,35 +68,56 @@ std::vector<BenchPort> Ports() {
   return {field, cloud};
 }
 
-TEST(UaPubSubSession, BehindAnOutageAnAlarmOfJustNowIsToldFirst) {
-  for (const bool allHaveMoved : {false, true}) {
-    broker = {.online = true};
-    PortBench bench(Ports());
-    Port& port = *PortOf(1);
-    std::deque<MqttChannel> channels;
+class UaPubSubSession : public testing::Test {
+ protected:
+  UaPubSubSession() {
     for (Device& device : port.m_psDevices) device.worker.stop();
     for (Device& device : port.m_psDevices) channels.emplace_back(port, device);
-    const auto begun = [&](std::chrono::seconds time) {
-      for (auto i = 0ms; i < time; i += 50ms) {
-        bench.run(50ms);
-        for (MqttChannel& channel : channels) channel.session();
-      }
-      return std::ranges::count_if(channels, [](auto& one) { return one.session().has_value(); });
-    };
-    EXPECT_EQ(begun(15s), kDevices);
-
-    for (int i = 0; i < kDevices; ++i) ProvDiTable(*port.m_psVelox)[i].ChangeFlag = allHaveMoved;
-    broker = {.online = false, .losses = 1};
+  }
+  // How many devices have begun by then.
+  auto begun(std::chrono::seconds time) {
+    for (auto i = 0ms; i < time; i += 50ms) {
+      bench.run(50ms);
+      for (MqttChannel& channel : channels) channel.session();
+    }
+    return std::ranges::count_if(channels, [](auto& one) { return one.session().has_value(); });
+  }
+  void loseBroker() {
+    broker = {.online = false, .losses = broker.losses + 1};
     EXPECT_EQ(begun(1s), 0);
-    kit::WriteState(0, kDevices - 2, 1);
+  }
+
+  PortBench bench{Ports()};
+  Port& port = *PortOf(1);
+  std::deque<MqttChannel> channels;
+};
+
+TEST_F(UaPubSubSession, BehindAnOutageAnAlarmOfJustNowIsToldFirst) {
+  for (const bool allHaveMoved : {false, true}) {
+    EXPECT_EQ(begun(15s), kDevices);
+    for (int i = 0; i < kDevices; ++i) ProvDiTable(*port.m_psVelox)[i].ChangeFlag = allHaveMoved;
+    loseBroker();
+    kit::WriteState(0, kDevices - 2, !allHaveMoved);
     broker.online = true;
     EXPECT_LT(begun(2s), 5);
     EXPECT_FALSE(channels.back().session());
     EXPECT_NE(channels[kDevices - 2].session().has_value(), allHaveMoved);
-    kit::WriteState(0, kDevices - 1, 1);
+    kit::WriteState(0, kDevices - 1, !allHaveMoved);
     EXPECT_LT(begun(1s), 7);
     EXPECT_TRUE(channels.back().session());
   }
+}
+
+TEST_F(UaPubSubSession, OnALineThatDropsAgainAndAgainEachDeviceHasItsTurn) {
+  std::set<const MqttChannel*> heard;
+  for (int connection = 0; connection < 6; ++connection) {
+    loseBroker();
+    broker.online = true;
+    EXPECT_LT(begun(3s), 8);
+    for (MqttChannel& channel : channels)
+      if (channel.session()) heard.insert(&channel);
+  }
+  EXPECT_EQ(heard.size(), kDevices);
 }
 
 }  // namespace
