@@ -134,7 +134,7 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now, bool seem
   const double answer =
       entry.since < silent_ ? kInTime * SioParam[commid_].m_psVelox->RetryTime : 0;
   if (entry.state == Entry::kWaits && isAwaited(mark, now + answer) &&
-      !IsDoneElsewhere(entry.order.given))
+      OrderMayLeave(entry.order.given))
     entry.state = Entry::kLeaves;
   entry.dead = seemsDead;
   command.once = entry.order.phase() == Control::kExecute || releases(mark) || seemsDead;

@@ -35,6 +35,7 @@ struct Order {
 };
 std::vector<Order> orders;
 unsigned lastOrder, lastGiven, inHand, refusals;
+double lastLeft[kMaxPorts];  // when an order did, over this line
 
 Phase PhaseOf(int step) {
   constexpr Phase kPhases[] = {kNone,    kSelect, kExecute, kCancel, kSelect,
@@ -167,6 +168,21 @@ bool Settle(Order& one, bool done) {
   }
 }
 
+bool IsDoneElsewhere(unsigned given) {
+  const Order* const one = Given(given);
+  const auto isIt = [=](const Order& other) {
+    if (other.state != Order::kDone || PhaseOf(other.command.m_iYkYtStep) != kExecute ||
+        other.port == one->port || other.owner != one->owner)
+      return false;
+    const bool follows = other.given > given && PhaseOf(one->command.m_iYkYtStep) == kSelect &&
+                         SameAsker(other.command, one->command) &&
+                         SameControlNo(other.port, other.command.m_iYkYtPointIdx, one->port) ==
+                             one->command.m_iYkYtPointIdx;
+    return follows || other.twins == one->twins;
+  };
+  return one != nullptr && std::ranges::any_of(orders, isIt);
+}
+
 }  // namespace
 
 unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) {
@@ -243,19 +259,15 @@ bool IsRefused(unsigned order) {
       orders, [=](const Order& one) { return one.order != order || one.state == Order::kFailed; });
 }
 
-bool IsDoneElsewhere(unsigned given) {
+// What left last may yet reach its device over a line that has been silent since. This one undoes
+// it then, and has to arrive behind it.
+bool OrderMayLeave(unsigned given) {
   const Order* const one = Given(given);
-  const auto isIt = [=](const Order& other) {
-    if (other.state != Order::kDone || PhaseOf(other.command.m_iYkYtStep) != kExecute ||
-        other.port == one->port || other.owner != one->owner)
-      return false;
-    const bool follows = other.given > given && PhaseOf(one->command.m_iYkYtStep) == kSelect &&
-                         SameAsker(other.command, one->command) &&
-                         SameControlNo(other.port, other.command.m_iYkYtPointIdx, one->port) ==
-                             one->command.m_iYkYtPointIdx;
-    return follows || other.twins == one->twins;
-  };
-  return one != nullptr && std::ranges::any_of(orders, isIt);
+  if (one == nullptr) return true;
+  double& last = lastLeft[one->port];
+  if (SioParam[one->port].PortRecvDataTime > last && IsDoneElsewhere(given)) return false;
+  last = TimeEx2();
+  return true;
 }
 
 bool Repeats(unsigned given, unsigned earlier) {
@@ -312,4 +324,7 @@ const PROV_YKYT_DEF* SelectionOn(int port) {
 
 unsigned RefusedControls() { return refusals; }
 
-void ForgetControls() { orders.clear(); }
+void ForgetControls() {
+  orders.clear();
+  std::ranges::fill(lastLeft, 0);
+}

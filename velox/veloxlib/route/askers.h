@@ -49,9 +49,9 @@ bool Ended(int port, const ControlOrder& order, bool done, bool exact = true);
 // The device has begun and needs so many seconds more, as slow disconnectors do.
 void Prolong(int port, const ControlOrder& order, double seconds);
 bool IsRefused(unsigned order);
-// The other one of two channels has carried it out, or what it chooses for: its own copy mustn't
-// leave any more, for the breaker may have tripped since.
-bool IsDoneElsewhere(unsigned given);
+// Asked when it is about to leave. Of two channels the other one may have carried it out, or what it
+// chooses for: its own copy mustn't leave any more then, for the breaker may have tripped since.
+bool OrderMayLeave(unsigned given);
 // The same asker has said the same before.
 bool Repeats(unsigned given, unsigned earlier);
 // It isn't carried out besides an earlier one that it repeats: he hears how that ends.

@@ -135,14 +135,33 @@ TEST_F(Askers, WhatOneChannelHasCarriedOutIsOverForTheOther) {
     return LastAsked();  // the other channel's copy
   };
   const unsigned selection = give(kSelect), execution = give(kExecute), rivals = give(kSelect, 43);
+  const auto mayLeave = [](unsigned order) {
+    SioParam[kOtherChannel].PortRecvDataTime = TimeEx2() + 1;
+    return OrderMayLeave(order);
+  };
   Answer(kClose, true, kSelect);
-  EXPECT_FALSE(IsDoneElsewhere(selection)) << "its execution needs it";
+  EXPECT_TRUE(mayLeave(selection)) << "its execution needs it";
   Answer(kClose, true);
-  EXPECT_TRUE(IsDoneElsewhere(selection));
-  EXPECT_TRUE(IsDoneElsewhere(execution));
-  EXPECT_FALSE(IsDoneElsewhere(execution - 1)) << "its own";
-  EXPECT_FALSE(IsDoneElsewhere(rivals));
-  EXPECT_FALSE(IsDoneElsewhere(give(kExecute))) << "it is given again";
+  EXPECT_FALSE(mayLeave(selection));
+  EXPECT_FALSE(mayLeave(execution));
+  EXPECT_TRUE(mayLeave(rivals));
+  EXPECT_TRUE(mayLeave(give(kExecute))) << "it is given again";
+}
+
+// Its line is stalled, and brings the closing when the breaker has been opened over the other one.
+TEST_F(Askers, WhatUndoesAnOrderThatMayYetArriveLeavesBehindIt) {
+  GiveToBothChannels();
+  SioParam[kOtherChannel].PortRecvDataTime = TimeEx2();
+  FromMaster(kMaster, kClose);
+  EXPECT_TRUE(OrderMayLeave(LastAsked()));
+  Answer(kClose, true);
+  for (const bool stalled : {true, false}) {
+    AdvanceTestClock(20);
+    if (!stalled) SioParam[kOtherChannel].PortRecvDataTime = TimeEx2();
+    FromMaster(kMaster, kOpen);
+    Answer(kOpen, true);
+    EXPECT_EQ(OrderMayLeave(LastAsked()), stalled);
+  }
 }
 
 TEST_F(Askers, ARefusedSelectionStandsInNobodysWay) {

@@ -270,8 +270,8 @@ bool MayLeave(int commid, DNP30PORTPARAM& port, kit::Bytes frame) {
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   using REQUESTED = DNP30DEVPARAM::REQUESTED;
   REQUESTED& request = RequestOf(device, frame);
-  const bool wanted = TimeEx2() - request.time <= kit::ControlLife(commid) &&
-                      !IsDoneElsewhere(request.control.given);
+  const bool wanted =
+      TimeEx2() - request.time <= kit::ControlLife(commid) && OrderMayLeave(request.control.given);
   if (request.state == REQUESTED::kDropped) request.state = REQUESTED::kOver;
   if (request.state == REQUESTED::kWaits) request.state = REQUESTED::kHasLeft;
   if (wanted)

@@ -255,7 +255,7 @@ void TakeControl(Port& port, const Control& order) {
 bool ControlMayLeave(Port& port, BYTE rii) {
   const auto control = std::ranges::find(port.controls, rii, &PendingControl::rii);
   if (control == port.controls.end()) return false;
-  if (IsDoneElsewhere(control->order.given)) {
+  if (!OrderMayLeave(control->order.given)) {
     Finish(port, control, false);
     return false;
   }
