@@ -224,6 +224,17 @@ TEST_F(DeafDevices, DontHoldUpMoreThanAFewCommands) {
   EXPECT_EQ(run(0.8), "at once, at once, at once, silence, ");
 }
 
+TEST_F(DeafDevices, MayTellMuchByThemselves) {
+  run(30);
+  Queue(1, {0, 0, 0xEE, 0x01});
+  std::string left;
+  for (int tick = 0; tick < 200; ++tick) {
+    kit::Answered(kPort);
+    left += Tick(0.01);
+  }
+  EXPECT_NE(left.find("EE 01"), std::string::npos);
+}
+
 // Its request waits for a silence now and then, and a master that writes leaves none.
 TEST_F(DeafDevices, ADeadOneHoldsUpNobody) {
   deaf = 0;

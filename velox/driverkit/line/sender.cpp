@@ -248,8 +248,10 @@ bool IsInCharge(int commid) {
 
 void Answered(int commid) {
   if (!IsVeloxPtr(commid)) return;
-  SilencesOf(commid).ends(true, TimeEx2());
-  LineOf(commid).RevCmdFlag = 1;
+  SIO_PARAM_VELOX_DEF& line = LineOf(commid);
+  // What a device tells by itself begins no silence. Behind many reports there would be none.
+  if (line.SendCmdFlag != 0 && line.RevCmdFlag == 0) SilencesOf(commid).ends(true, TimeEx2());
+  line.RevCmdFlag = 1;
 }
 
 void AskAgain(int commid, double now, double quiet) {
