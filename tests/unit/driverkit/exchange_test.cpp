@@ -508,6 +508,20 @@ TEST_F(Anonymous, ALineThatIsOneAnswerBehindCatchesUp) {
   EXPECT_LT(wrong, 30);
 }
 
+// Behind a lost answer somebody speaks twice a second, whatever he is asked.
+TEST_F(Anonymous, ALineThatIsNeverQuietIsReadAllTheSame) {
+  int asks = 0, last = 0;
+  for (int ticks = 0; ticks < 4000; ++ticks, AdvanceTestClock(kit::kTick)) {
+    if (ticks > 200 && (ticks % 16 == 0 || ticks == last + 3)) hear("02 03 04 00 00 00 01");
+    kit::Settle(kPort, TimeEx2());
+    if (CheckPollCmdBufEmpty(kPort)) queue("02 03 00 0" + std::to_string(asks % 3) + " 00 01");
+    if (tick().empty()) continue;
+    ++asks;
+    last = ticks;
+  }
+  EXPECT_GT(last, 3800);
+}
+
 // Its probe would be refused, too.
 TEST_F(Conversation, ARefusedReadingTellsNothingBeforeEvents) {
   ask("01 03 00 00 00 02");

@@ -24,6 +24,8 @@ constexpr int kLongAgo = kQuietTimes + kSlowTimes;
 constexpr int kMissed = 30;       // answer times, and a device that was never heard answers no more
 constexpr std::size_t kTold = 6;  // bytes
 constexpr unsigned kDoubted = 16;  // answers, and the line is quiet for the first time
+// Where somebody speaks by himself, no quiet would end. So each word makes it a little shorter.
+constexpr double kStillQuiet = 0.9;
 
 double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
 
@@ -333,6 +335,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   } else if (silent && asked_.shows.like(reply)) {
     return true;  // the wait goes on
   } else if (onLine_ == kRests) {
+    source().quiet *= kStillQuiet;
     AskAgain(commid, now, rest(commid, now, true));
   } else if (onLine_ == kProbe) {
     // Not passed over: the request is next.
