@@ -192,6 +192,7 @@ class DeafDevices : public Sender {
       kit::Answered(kPort);
       answered = last;
       ++(command ? done : readings);
+      ones += sent.starts_with("01 01");
     }
     return left;
   }
@@ -199,6 +200,7 @@ class DeafDevices : public Sender {
   std::string dead = "none";
   double last = 0, answered = 0;
   int turn = 0, readings = 0, done = 0;
+  int ones = 0;  // of the readings
 };
 
 TEST_F(DeafDevices, AreReadAndCommandedBehindSilences) {
@@ -222,6 +224,24 @@ TEST_F(DeafDevices, DontHoldUpMoreThanAFewCommands) {
   deaf = 0;
   for (BYTE i = 0; i < 8; ++i) Queue(1, {0, 0, 0xEE, i});
   EXPECT_EQ(run(0.8), "at once, at once, at once, silence, ");
+}
+
+TEST_F(DeafDevices, AreReadSoonWhenTheyAreBackAfterAnHour) {
+  run(30);
+  dead = "01 01";
+  run(3600);
+  dead = "none";
+  ones = 0;
+  run(60);
+  EXPECT_GT(ones, 0);
+}
+
+TEST_F(DeafDevices, ThatAreReplacedHoldUpNoCommandForLong) {
+  run(3600);
+  deaf = 0;
+  run(600);
+  Queue(1, {0, 0, 0xEE, 0x01});
+  EXPECT_EQ(run(1), "at once, ");
 }
 
 TEST_F(DeafDevices, MayTellMuchByThemselves) {

@@ -177,7 +177,8 @@ bool SendTurn::read(Command& command, bool again) {
 // A step behind another one's own pause leaves when that ends.
 bool SendTurn::isTooSoon(const Command& command) const {
   const Silences& silences = SilencesOf(commid_);
-  if (command.repeat || !command.awaitsAnswer || silences.isOne(now_) || !silences.help(request_))
+  if (command.repeat || !command.awaitsAnswer || silences.isOne(now_) ||
+      !silences.help(request_, now_))
     return false;
   return command.buffer == kPoll ||
          (!onLine[commid_].rests && TagsOfCmds(commid_, kCommand).size() <= kMostThatRest);

@@ -1,7 +1,7 @@
 // Many devices hear nothing for 30 to 200 ms behind each answer on their line, be it their own or
 // any. What always leaves right behind one is always lost. So what was lost there a few times in a
-// row leaves behind a silence next. If that helps, it goes on so, and if it doesn't, the device is
-// dead. Either is put to the test by leaving the other way: at once, and then ever more seldom.
+// row leaves behind a silence next. If that helps, it goes on so, but for a test now and then. If
+// it doesn't, the device is dead. That may come back, so it has a silence again each minute.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +13,7 @@ class Silences {
  public:
   // Whether the request waits for one. 0: a command. That leaves once and teaches nothing, so it
   // does as the requests of its line.
-  bool help(std::size_t request) const;
+  bool help(std::size_t request, double now) const;
   bool isOne(double now) const;
 
   // Copies teach nothing, nor does what leaves in the request's place.
@@ -25,8 +25,9 @@ class Silences {
  private:
   // A request that wasn't answered right behind an answer since it was lost there.
   struct Lost {
-    unsigned turns = 5;   // before 8, 16, 32 and so on it leaves the other way
+    unsigned turns = 5;   // when silences help, turns 8, 16, 32 and so on do without
     bool helped = false;  // by a silence
+    double inVain = 0;    // the last silence that didn't help
     double left = 0;
   };
 
