@@ -49,8 +49,8 @@ bool Ended(int port, const ControlOrder& order, bool done, bool exact = true);
 // The device has begun and needs so many seconds more, as slow disconnectors do.
 void Prolong(int port, const ControlOrder& order, double seconds);
 bool IsRefused(unsigned order);
-// Asked when it is about to leave. Of two channels the other one may have carried it out, or what it
-// chooses for: its own copy mustn't leave any more then, for the breaker may have tripped since.
+// Asked when it is about to leave. Of two channels the other one may have carried it out, or what
+// it chooses for: its own copy mustn't leave any more then, for the breaker may have tripped since.
 bool OrderMayLeave(unsigned given);
 // The same asker has said the same before.
 bool Repeats(unsigned given, unsigned earlier);
