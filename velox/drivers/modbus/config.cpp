@@ -13,6 +13,7 @@
 #include "driverkit/setup/units.h"
 #include "drivers/modbus/addresses.h"
 #include "drivers/modbus/families/families.h"
+#include "drivers/modbus/families/meters/apq9100.h"
 #include "drivers/modbus/modbus.h"
 #include "drivers/modbus/slave/prov.h"
 #include "drivers/modbus/slips.h"
@@ -156,7 +157,6 @@ void AddUnits(int commid, MODBUSPORTPARAM& port, int device) {
 // The statistics of a power-quality meter stand behind its values; their fourth range, the
 // 95th percentiles, is the last. A template that was made from such a meter's may still name them.
 int AnalogsOf(const MODBUSTEMPLATE& map) {
-  constexpr int kApq9100 = 140;
   const auto& ranges = map.panels.statistics;
   return map.family != kApq9100 || ranges.size() < 4
              ? map.analogPoints

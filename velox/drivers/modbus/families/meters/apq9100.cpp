@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr int kApq9100 = 140;
 constexpr std::size_t kSettingBytes = 4;
 
 enum OPERATION { WRITE_SETTINGS = 1, CHOOSE_GROUP = 2, CONFIRM = 3, READ_SETTINGS = 8 };

@@ -5,6 +5,8 @@
 #include "drivers/modbus/families/meters/meterrequests.h"
 #include "drivers/modbus/master/values.h"
 
+inline constexpr int kApq9100 = 140;  // its family
+
 struct APQ9100WAVECFG {
   BYTE Apq9100CurrentFixGroupNo = 0;  // the group of settings that the meter works with, from 0
   int m_uFaultWaveNo = 0;             // the last record's number
