@@ -32,7 +32,7 @@ class NotedPoints {
  public:
   void add(PNT_KIND kind, int point);
   void add(PNT_KIND kind, const Share& points) {
-    for (int i = 0; i < points.count(); ++i) add(kind, points.at(i));
+    if (!points.empty()) runs_.push_back({kind, points.at(0), points.at(0) + points.count()});
   }
   void clear() { runs_.clear(); }
   bool empty() const { return runs_.empty(); }
