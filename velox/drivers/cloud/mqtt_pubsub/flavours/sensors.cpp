@@ -112,7 +112,7 @@ void DovcommonTick(Port& port, Device& device, double now) {
   const std::vector<Point> points = Listed(port, device, {PNT_AI, PNT_DI, PNT_PI}, wholeSet);
   const std::string topic = GatewayTopic(port, device), text = Readings(port, device, points);
   // What changes while there is no broker waits; the whole set comes again.
-  if (!port.outbox.takes(port)) Publish(port, topic, text);
+  if (!port.outbox.takes(port)) return void(Publish(port, topic, text));
   if (!port.outbox.send(port, topic, text)) return;
   for (const Point& point : points) ForgetChange(port, point);
   if (!wholeSet)
