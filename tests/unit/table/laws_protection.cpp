@@ -25,9 +25,17 @@ Frame WithCrc8(Frame frame) {
 
 constexpr BYTE kInspect = 0x02, kExecute = 0x05;
 
+// What it holds has a check of its own, and a byte 0 behind that.
+Frame Held(Frame words) {
+  words = WithCrc8(std::move(words));
+  words.push_back(0);
+  return words;
+}
+
 Frame AnswerFeeder(const Frame& request, int says) {
-  constexpr BYTE kAnalogs = 0x3D, kReadMemory = 0x0D, kReadClock = 0x0F, kReadVersion = 0x80,
-                 kVersion = 0xC0;
+  constexpr BYTE kAnalogs = 0x3D, kReadSection = 0x0A, kReadMemory = 0x0D, kReadClock = 0x0F,
+                 kReadCoefficients = 0x12, kReadConfig = 0x15, kReadGroundInfo = 0x70,
+                 kReadVersion = 0x80, kVersion = 0xC0;
   BYTE code = static_cast<BYTE>(request[2] + 0x20);
   Frame data;
   switch (request[2]) {
@@ -51,11 +59,23 @@ Frame AnswerFeeder(const Frame& request, int says) {
     case kReadMemory:
       data = {3, 7};
       break;
+    case kReadCoefficients:
+      data = Held(Frame(2 * 12, 1));
+      break;
+    case kReadConfig:
+      data = Held(Frame(2 * 66, 1));
+      break;
+    case kReadSection:
+      data = {0};
+      break;
+    case kReadGroundInfo:  // it knows of none
+      data = {0, 0, 0, 0};
+      break;
     default:
       return {};
   }
   Frame reply{0x80, request[0], code, static_cast<BYTE>(data.size()), 0, 1, 0, 0};
-  reply.insert(reply.end(), data.begin(), data.end());
+  for (const BYTE byte : data) reply.push_back(byte);
   return WithCrc8(reply);
 }
 

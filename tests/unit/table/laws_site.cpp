@@ -49,8 +49,10 @@ LawRow ManyBoards(int boards, bool) {
 
 // Modbus devices of two requests with two registers each, the low byte first.
 Frame AnswerSlope(const Frame& request, int says) {
-  const std::string value = Byte(says) + "00 ";
-  return FromHex(Crc(ToHex(request.data(), 2) + " 04 " + value + value));
+  const int count = request[5];
+  std::string values;
+  for (int i = 0; i < count; ++i) values += Byte(says) + "00 ";
+  return FromHex(Crc(ToHex(request.data(), 2) + " " + Byte(2 * count) + values));
 }
 
 // Monitors at the addresses 1 and 2, the only ones that there are. They push their parameters, and
