@@ -89,12 +89,19 @@ CloudBench::CloudBench(const CloudSite& site) {
       port->analogs = site.analogs;
       port->points = port->names = "";
     }
-  gateway.emplace(std::vector{field, cloud}, site.files);
+  std::vector ports{field, cloud};
+  if (site.pair) {
+    ports[kField].pair = "1,3";
+    ports.push_back(ports[kField]);
+  }
+  gateway.emplace(ports, site.files);
 
   TimerProc();                      // the bench before this one may have ended in reserve
   SioParam[kField].ExtInfo = this;  // a port with a driver's block; nobody looks into it
   SioParam[kField].Status = 1;
-  ReadUnits(kField, "2,2,2,1,0,0,0,2,1,1,0,0,0,Feeder,,,,Pump,,,");
+  const char* const units = "2,2,2,1,0,0,0,2,1,1,0,0,0,Feeder,,,,Pump,,,";
+  ReadUnits(kField, units);
+  if (site.pair) ReadUnits(2, units);
   gateway->setAnalog(0, 230.5F);
   gateway->setAnalog(1, 10);
   gateway->setAnalog(2, 12.345678F);

@@ -43,6 +43,7 @@ struct CloudSite {
   BYTE controlBase = 1;          // that driver's
   bool read = true;              // else nobody knows yet that some points are invalid
   int analogs = 0;               // in place of these points so many analogs
+  bool pair = false;             // port 2 is the field's second line, with the same units
 };
 
 class CloudBench : private MqttStandIn {

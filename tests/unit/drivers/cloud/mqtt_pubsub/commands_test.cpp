@@ -304,11 +304,13 @@ TEST(CloudCommands, AmongManyNamesEachPointIsFound) {
   std::string entries;
   for (int i = 0; i < 20; ++i)
     entries += R"({"name":"Feeder_N)" + std::to_string(i) + R"(","value":1},)";
-  CloudBench bench{{.devices = {"zvq,2,plc,,7,999,,w,m,1"}, .units = ""}};
-  bench.deliver(kZvq + "WriteData",
-                Data(entries + R"({"name":"Feeder_12","value":3},{"name":"Feeder_22","value":1},)"
-                               R"({"name":"Pump_22","value":1})"));
-  EXPECT_EQ(bench.commands(), "set 2 = 3 | close 2");
+  for (const bool pair : {false, true}) {
+    CloudBench bench{{.devices = {"zvq,2,plc,,7,999,,w,m,1"}, .units = "", .pair = pair}};
+    bench.deliver(kZvq + "WriteData",
+                  Data(entries + R"({"name":"Feeder_12","value":3},{"name":"Feeder_22","value":1},)"
+                                 R"({"name":"Pump_22","value":1})"));
+    EXPECT_EQ(bench.commands(), "set 2 = 3 | close 2");
+  }
 }
 
 // The device listens to all below its topic, and a large one's documents have more entries.

@@ -193,9 +193,11 @@ class AnyPoint {
  private:
   void readAll() {
     for (int n = 0; n < iValidPortNum; ++n) {
-      const SIO_PARAM_VELOX_DEF* tables =
-          IsCollecting(ValidPort[n]) ? SioParam[ValidPort[n]].m_psVelox : nullptr;
-      if (tables == nullptr || tables->rtumeasurePtr == nullptr) continue;
+      const SIO_PARAM_DEF& port = SioParam[ValidPort[n]];
+      // The second line of a pair counts the first one's points, and has no tables.
+      if (!IsCollecting(ValidPort[n]) || port.MasterPort != ValidPort[n]) continue;
+      const SIO_PARAM_VELOX_DEF* tables = port.m_psVelox;
+      if (tables->rtumeasurePtr == nullptr) continue;
       int analog = 0, digital = 0;
       for (const RTUMEASUREDEF& unit : std::span(tables->rtumeasurePtr, tables->rtu_num)) {
         for (int i = 0; i < unit.rtu_ainum && analog < tables->AiNum; ++i, ++analog)
