@@ -158,6 +158,15 @@ void LogSharedCommands(Port& port) {
   }
 }
 
+// Each line of a pair has a client of its own, at one broker or at two.
+void LogPair(const Port& port) {
+  const int master = SioParam[port.commid].MasterPort;
+  if (master != port.commid && PortOf(master) != nullptr &&
+      TextOf(SioParam[master].ProtocolName) == kProtocol)
+    VLOG("ports %d and %d are a pair, but a cloud has one port: both publish and obey\n",
+         master + 1, port.commid + 1);
+}
+
 void LogSharedIds(const Port& port) {
   for (const Device& device : port.m_psDevices) {
     if (!Is(device, kRvlp) || !device.publishes()) continue;
@@ -236,9 +245,11 @@ void MQTT_SUBReadConfig(int commid) {
   const auto silent = [](const Device& device) { return Is(device, kPelimar); };
   if (!port->m_psDevices.empty() && std::ranges::all_of(port->m_psDevices, silent)) return;
   port->opts.rests = cloud::LeavesBroker(commid);
-  if (get_client_index(commid) < 0)
+  if (get_client_index(commid) < 0) {
+    LogPair(*port);
     mqtt_create_client(commid, &port->opts);
-  else  // the JSON form comes here again with each device
+  } else {  // the JSON form comes here again with each device
     for (const std::string& topic : port->opts.subTopic) mqtt_mysubscribe(commid, topic);
+  }
   for (const std::string& topic : port->moreTopics) mqtt_mysubscribe(commid, topic);
 }

@@ -57,10 +57,10 @@ std::string Changed(std::string site, std::string_view from, std::string_view to
   return site;
 }
 
-std::string Said(const std::string& site) {
+std::string Said(const std::string& site, const char* what = "both obey") {
   const Broker broker;
   const PortBench gateway{std::vector<BenchPort>{}, {{"config.ini", site}}};
-  return Logged("both obey");
+  return Logged(what);
 }
 
 TEST(SharedCommands, TheLogNamesWhoObeysTogether) {
@@ -81,6 +81,17 @@ TEST(SharedCommands, TheLogNamesWhoObeysTogether) {
   const Cloud jvd{"snap7_jvd,2,up,,set"};
   EXPECT_EQ(Said(Changed(Site(jvd, jvd), "MQTTPUBSUB,,", "MQTTPUBSUB,41,42")),
             "ports 41 and 42 both obey commands for Speed on set (1 such)\n");
+}
+
+TEST(SharedCommands, TheLogTellsOfEachCloudsPair) {
+  for (const char* device : {"snap7_jvd,2,up,,set", "mora,1,up"}) {
+    for (const char* second : {"10.0.0.9", "10.0.0.8"}) {
+      const std::string site = Site({device}, {.device = device, .broker = second});
+      EXPECT_EQ(Said(Changed(site, "MQTTPUBSUB,,", "MQTTPUBSUB,41,42"), "a pair"),
+                "ports 41 and 42 are a pair, but a cloud has one port: both publish and obey\n");
+      EXPECT_EQ(Said(site, "a pair"), "");
+    }
+  }
 }
 
 TEST(SharedCommands, ListeningTogetherIsNoFault) {
