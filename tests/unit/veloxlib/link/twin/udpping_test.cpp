@@ -128,25 +128,37 @@ TEST_F(Ping, StandbyTakesOverAfterTenSecondsOfSilence) {
   EXPECT_FALSE(sends());
 }
 
-// One that begins anew pings before it sends, and has told nothing of what came meanwhile.
+// One that begins anew pings before it sends, and has told nothing of what came meanwhile. A gets
+// the right from such a twin. B leaves it to A, which ends again before it has said more.
 TEST_F(Ping, OnlyATwinThatSendsHasToldTheHosts) {
   addPort(3);
-  begin(0);
-  connect();
-  SOE_DEF event{.bStatus = 1};
-  const auto happens = [&](int point) {
-    event.iPntNo = point;
-    SetSoeData(3, &event);
-    wait(2);
-  };
-  hearTwin(kSends);
-  happens(1);
-  hearTwin(kSends);
-  happens(2);
-  hearTwin(0);
-  ASSERT_TRUE(sends());
-  run(0.5);
-  EXPECT_EQ(heard(A), Texts{"52 3 020001000000000000"});
+  for (const int unit : {0, 1}) {
+    SCOPED_TRACE(unit == 0 ? "A" : "B");
+    for (auto& text : fend().SetTcpIpAddr) SetText(text, "");
+    begin(unit);
+    connect();
+    fend().FendIdx = unit;
+    SOE_DEF event{.bStatus = 1};
+    const auto happens = [&](int point) {
+      event.iPntNo = point;
+      SetSoeData(3, &event);
+      wait(2);
+    };
+    hearTwin(kSends);
+    happens(1);
+    hearTwin(kSends);
+    happens(2);
+    hearTwin(0);
+    if (unit == 1) {
+      EXPECT_FALSE(sends());
+      wait(14);
+    }
+    ASSERT_TRUE(sends());
+    run(0.5);
+    Texts events = heard(A);
+    std::erase_if(events, [](const std::string& text) { return !text.starts_with("52 "); });
+    EXPECT_EQ(events, Texts{"52 3 020001000000000000"});
+  }
 }
 
 // The twin wasn't silent for so long, and if it is from now on, this unit still takes over.
