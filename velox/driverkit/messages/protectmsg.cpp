@@ -115,22 +115,26 @@ void DispPrtPortStatus(int commid, const PROTECTLINK* param) {
 
 namespace kit {
 
-bool SendProtectMessage(int commid, Bytes message) {
+std::vector<BYTE> ProtectFrame(int commid, Bytes message) {
   constexpr std::size_t kMost = sizeof(PROTECTMSGHEAD) + ProtectMessage::kMostData;
-  if (GetProtectLink(commid) == nullptr || message.size() < sizeof(PROTECTMSGHEAD)) return false;
+  if (GetProtectLink(commid) == nullptr || message.size() < sizeof(PROTECTMSGHEAD)) return {};
   const auto head = Load<PROTECTMSGHEAD>(message.data());
   const std::size_t length = sizeof head + head.MsgLen;
-  if (length > message.size() || length > kMost) return false;
+  if (length > message.size() || length > kMost) return {};
 
-  BYTE frame[sizeof kSyncHead + kMost];
-  ByteWriter out(frame, sizeof frame);
-  out.bytes(kSyncHead, sizeof kSyncHead).bytes(message.first(length));
-  if (!ProtectToNet({frame + sizeof kSyncHead, length})) {
-    VLOG("FormatDataAndSend: commid=%d, a message of type %d can't be sent.\n", commid + 1,
-         static_cast<int>(head.MsgType));
+  message = message.first(length);
+  std::vector<BYTE> frame(std::begin(kSyncHead), std::end(kSyncHead));
+  frame.insert(frame.end(), message.begin(), message.end());
+  if (ProtectToNet({frame.data() + sizeof kSyncHead, length})) return frame;
+  VLOG("FormatDataAndSend: commid=%d, a message of type %d can't be sent.\n", commid + 1,
+       static_cast<int>(head.MsgType));
+  return {};
+}
+
+bool SendProtectMessage(int commid, Bytes message) {
+  const std::vector<BYTE> frame = ProtectFrame(commid, message);
+  if (frame.empty() || SendDataToPort(commid, frame.data(), static_cast<int>(frame.size())) == 0)
     return false;
-  }
-  if (SendDataToPort(commid, frame, static_cast<int>(out.size())) == 0) return false;
   CountGoodFrame(commid);
   return true;
 }

@@ -83,6 +83,7 @@ enum PROTECT_FUNCTION : DWORD {
   PROTECT_DIGITALS = 12,
   PROTECT_RECORD = 15,
   PROTECT_EVENT = 19,
+  PROTECT_EVENT_TEXT = 20,
   PROTECT_ONE_SETTING = 33,
 };
 
@@ -220,6 +221,7 @@ class ProtectTextFile {
 
 // Sends a message of header and data on a link's port; false when it wasn't queued.
 bool SendProtectMessage(int commid, Bytes message);
+std::vector<BYTE> ProtectFrame(int commid, Bytes message);  // as it leaves; empty when it can't
 // Turns the numbers of such a message; false when it can't be read.
 bool ProtectToNet(std::span<BYTE> message);
 bool ProtectToHost(std::span<BYTE> message);

@@ -7,10 +7,11 @@
 #include <algorithm>
 #include <array>
 #include <utility>
-#include <vector>
 
+#include "base/log.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/events.h"
 #include "records/state.h"
 
 namespace {
@@ -30,6 +31,7 @@ struct KEPT_FRAME {
 struct STREAM {
   std::deque<KEPT_FRAME> kept;
   std::uint64_t given = 0;  // bytes, since the connection began
+  bool overrun = false;     // told, until nothing has been kept again
 };
 std::array<STREAM, kMaxPorts> Streams;
 
@@ -95,6 +97,19 @@ bool SendLostAgain(int commid) {
   for (; next != last; ++next) next->end = end += next->bytes.size();
   if (!HasStream(commid)) stream.kept.erase(stream.kept.begin(), last);  // nobody acknowledges them
   return true;
+}
+
+void KeepForNext(int commid, std::vector<BYTE> frame) {
+  if (!IsPort(commid) || frame.empty()) return;
+  STREAM& stream = Streams[commid];
+  if (stream.kept.empty()) stream.overrun = false;
+  if (stream.kept.size() >= kProvQueueSoes) {
+    stream.kept.pop_front();
+    if (!std::exchange(stream.overrun, true))
+      VLOG("WARN(%04d): port%02d: nobody has taken %d messages, the oldest are lost.\n",
+           ProcessId(), commid + 1, kProvQueueSoes);
+  }
+  stream.kept.push_back({std::move(frame)});
 }
 
 void ForgetKept(int commid) {

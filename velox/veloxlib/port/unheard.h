@@ -5,6 +5,9 @@
 
 #include <cstdint>
 #include <deque>
+#include <vector>
+
+#include "base/types.h"
 
 // Bytes that a socket has taken and its peer hasn't acknowledged; below 0 when it can't say.
 int UnheardBytes(int sock);
@@ -27,6 +30,9 @@ bool DropUnheard(int commid);
 // No more is kept than one connection can hold. Lines that aren't TCP acknowledge nothing.
 void KeepUntilHeard(int commid);
 bool SendLostAgain(int commid);  // the next ones; false when there are none
+// Nobody is there: it leaves on the next connection, too, behind what the last one has lost. A port
+// keeps as many of these as it keeps events.
+void KeepForNext(int commid, std::vector<BYTE> frame);
 void ForgetKept(int commid);
 void MoveKept(int from, int to);  // what one line of a pair has lost leaves over the other one
 // The port says what it has been given, and when its socket is about to be closed: that one knows

@@ -5,15 +5,16 @@
 BOOL (*ProtectListIsFull)(int commid);
 
 namespace {
+bool IsProtectLink(int commid) { return DriverOf(commid).Role == ROLE_PROTECTION_HOST; }
+bool IsOpen(int commid) { return SioParam[commid].OpenFlag == kPortOpen; }
+
+// What is lost to a host who is away is for his link to say.
 void HandOver(int commid, RTUMSG* rtumsg, BOOL toScada) {
-  if (!IsPort(commid) || rtumsg == nullptr) return;
-  const SIO_PARAM_DEF& port = SioParam[commid];
-  if (port.OpenFlag != kPortOpen || port.ProtocolIdx == 0) return;
+  if (!IsPort(commid) || rtumsg == nullptr || SioParam[commid].ProtocolIdx == 0) return;
+  if (!IsOpen(commid) && !(toScada && IsProtectLink(commid))) return;
   if (const auto process = DriverOf(commid).VeloxCmdProcess) process(commid, rtumsg, toScada);
 }
 
-bool IsProtectLink(int commid) { return DriverOf(commid).Role == ROLE_PROTECTION_HOST; }
-bool IsOpen(int commid) { return SioParam[commid].OpenFlag == kPortOpen; }
 }  // namespace
 
 void SendProtectCmdToDev(int commid, RTUMSG* rtumsg) { HandOver(commid, rtumsg, FALSE); }

@@ -1,5 +1,6 @@
 // Protection messages between the relay drivers and the protection-data link. A message
-// is handed over, never copied or queued: the driver that gets it decides.
+// is handed over, never copied or queued: the driver that gets it decides. A closed port gets none,
+// but a protection link hears what its host will have missed.
 #pragma once
 
 #include "records/commands.h"

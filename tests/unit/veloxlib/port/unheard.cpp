@@ -80,4 +80,15 @@ TEST_F(Ports, WhatIsToldOnceLeavesAgainBehindALostConnection) {
   }
 }
 
+TEST_F(Ports, WhoIsAwayForLongMissesTheOldest) {
+  Peer host = Peer::Listening(), line;
+  const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(host.port()));
+  KeepForNext(port, {'a'});
+  for (int i = 0; i < kProvQueueSoes; ++i) KeepForNext(port, {'b'});
+  ASSERT_TRUE(opens(port) && until([&] { return line.accept(host); }));
+  ASSERT_TRUE(until([&] { return !SendLostAgain(port) && line.heard().size() >= kProvQueueSoes; }));
+  EXPECT_EQ(line.heard(), std::string(kProvQueueSoes, 'b'));
+  ForgetKept(port);
+}
+
 }  // namespace

@@ -116,14 +116,18 @@ void CountNoise(int commid, std::span<const BYTE> noise) {
   WatchDataPutDispBuf(commid, kWatchReceived, noise.data(), static_cast<int>(noise.size()));
 }
 
-// Whether a relay says this because a host has asked. Events and records come by themselves, too.
-bool IsAnswer(const RTUMSG& data) {
-  if (data.MsgLen < sizeof(PROTECTMSGHEAD) + sizeof(PROTECTCONTENTHEAD)) return false;
+DWORD FunctionOf(const RTUMSG& data) {
+  if (data.MsgLen < sizeof(PROTECTMSGHEAD) + sizeof(PROTECTCONTENTHEAD)) return 0;
   PROTECTCONTENTHEAD head;
   std::memcpy(&head, data.MsgData + sizeof(PROTECTMSGHEAD), sizeof head);
+  return head.uFuncCode;
+}
+
+// Whether a relay says this because a host has asked. Events and records come by themselves, too.
+bool IsAnswer(const RTUMSG& data) {
   constexpr DWORD kAnswers[] = {PROTECT_SETTINGS, PROTECT_DONE, PROTECT_ANALOGS, PROTECT_DIGITALS,
                                 PROTECT_ONE_SETTING};
-  return std::ranges::count(kAnswers, head.uFuncCode) != 0;
+  return std::ranges::count(kAnswers, FunctionOf(data)) != 0;
 }
 
 void GiveUp(int commid, int port, const PROTECTCONTENTHEAD& given) {
@@ -140,13 +144,19 @@ void GiveUp(int commid, int port, const PROTECTCONTENTHEAD& given) {
   SendProtectCmdToDev(port, &command);
 }
 
-// Answers, or what relays tell by themselves, move into another list, or nowhere.
-void Move(SINGLELIST& from, bool answers, SINGLELIST* to) {
+std::size_t SizeOf(const RTUMSG& data) { return offsetof(RTUMSG, MsgData) + data.MsgLen; }
+
+void Queue(LRWORKSPROTECTPORTPARAM& param, const RTUMSG& data) {
+  SingleListAddData(&param.m_sVeloxData, &data, static_cast<int>(SizeOf(data)));
+}
+
+// takes(data) is true for what it has taken. The rest stays, in its order.
+template <class Taker>
+void Offer(SINGLELIST& list, Taker takes) {
   RTUMSG data;
-  for (int left = SingleListHaveData(&from); left > 0; --left) {
-    const int size = SingleListGetAndDelData(&from, &data, sizeof data);
-    SINGLELIST* list = IsAnswer(data) == answers ? to : &from;
-    if (size != 0 && list != nullptr) SingleListAddData(list, &data, size);
+  for (int left = SingleListHaveData(&list); left > 0; --left) {
+    const int size = SingleListGetAndDelData(&list, &data, sizeof data);
+    if (size != 0 && !takes(data)) SingleListAddData(&list, &data, size);
   }
 }
 
@@ -155,7 +165,7 @@ void ForgetEndedConnection(int commid, LRWORKSPROTECTPORTPARAM& param) {
   const unsigned ended = EndedConnections(commid);
   if (SioParam[commid].OpenFlag == kPortOpen && ended == param.ended) return;
   param.ended = ended;
-  Move(param.m_sVeloxData, true, nullptr);
+  Offer(param.m_sVeloxData, IsAnswer);
   for (int port = 0; port < GetMaxPort(); ++port) {
     const PORTSTATUS status = param.m_pPrtPortStatus[port];
     if (status.bPortIdle || param.leftAt[port] != 0) continue;
@@ -177,7 +187,11 @@ void TakeOver(int commid, LRWORKSPROTECTPORTPARAM& param) {
   if (other == commid) return;
   DropUnheard(other);
   MoveKept(other, commid);
-  Move(ParamOf(other)->m_sVeloxData, false, &param.m_sVeloxData);
+  Offer(ParamOf(other)->m_sVeloxData, [&](const RTUMSG& data) {
+    if (IsAnswer(data)) return false;
+    Queue(param, data);
+    return true;
+  });
   param.untold.take(ParamOf(other)->untold);
 }
 
@@ -190,6 +204,37 @@ bool IsBusy(int port) {
     if (!status.bPortIdle || (status.mmid != kNoProtectCommand && status.mmid != 0)) return true;
   }
   return false;
+}
+
+// The data name their port as the host does from now on. Returns the port, or -1.
+int NameForHost(RTUMSG& data, std::size_t length) {
+  PROTECTMSGHEAD head;
+  if (length < sizeof head) return -1;
+  std::memcpy(&head, data.MsgData, sizeof head);
+  if (head.PortNumber >= static_cast<DWORD>(GetMaxPort())) return -1;
+  const int port = static_cast<int>(head.PortNumber);
+  head.PortNumber = static_cast<DWORD>(HostNumberOf(port));
+  std::memcpy(data.MsgData, &head, sizeof head);
+  return port;
+}
+
+// A host who is away hears of events when he is back, and of nothing else: it would be old, or a
+// part of a record.
+void KeepTexts(int commid, LRWORKSPROTECTPORTPARAM& param, const RTUMSG& newest) {
+  const auto keep = [commid](const RTUMSG& data) {
+    if (FunctionOf(data) != PROTECT_EVENT_TEXT) return false;
+    RTUMSG text = data;
+    if (NameForHost(text, text.MsgLen) >= 0)
+      KeepForNext(commid, kit::ProtectFrame(commid, {text.MsgData, text.MsgLen}));
+    return true;
+  };
+  // What was still waiting comes first.
+  Offer(param.m_sVeloxData, keep);
+  for (RTUMSG data; const std::vector<BYTE>* older = param.untold.next(true); param.untold.drop()) {
+    std::memcpy(&data, older->data(), older->size());
+    if (!keep(data)) Queue(param, data);
+  }
+  keep(newest);
 }
 
 // Data of a relay's driver. True when there were some.
@@ -213,14 +258,8 @@ bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
   SetProtectPortIdle(data.PortIdx, &param, &status);
 
   const std::size_t length = static_cast<std::size_t>(size) - offsetof(RTUMSG, MsgData);
-  PROTECTMSGHEAD head;
-  if (length < sizeof head) return true;
-  std::memcpy(&head, data.MsgData, sizeof head);
-  if (head.PortNumber >= static_cast<DWORD>(GetMaxPort())) return true;
-  const int port = static_cast<int>(head.PortNumber);
-  if (IsForAnother(param, data, port)) return true;
-  head.PortNumber = static_cast<DWORD>(HostNumberOf(port));
-  std::memcpy(data.MsgData, &head, sizeof head);
+  const int port = NameForHost(data, length);
+  if (port < 0 || IsForAnother(param, data, port)) return true;
   if (kit::SendProtectMessage(commid, {data.MsgData, length}) && !IsAnswer(data))
     KeepUntilHeard(commid);
   return true;
@@ -393,15 +432,16 @@ void LrworksProtectVeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   if (rtumsg == nullptr || rtumsg->MsgType != kProtectToHost ||
       rtumsg->MsgLen > sizeof rtumsg->MsgData)
     return;
-  const std::size_t size = offsetof(RTUMSG, MsgData) + rtumsg->MsgLen;
-  const bool answer = IsAnswer(*rtumsg);
+  const bool answer = IsAnswer(*rtumsg), tells = IsSendDatatoPort(commid);
   if (!answer && !IsLineInUse(commid)) return;  // both lines of a pair get it
-  if (answer || (IsSendDatatoPort(commid) && param->untold.empty())) {
-    SingleListAddData(&param->m_sVeloxData, rtumsg, static_cast<int>(size));
-    return;
-  }
+  if (!IsOpen(commid) && FunctionOf(*rtumsg) != PROTECT_EVENT_TEXT) return;
   const auto* bytes = reinterpret_cast<const BYTE*>(rtumsg);
-  param->untold.keep({bytes, bytes + size}, kSecondsToTell);
+  if (tells && !IsOpen(commid))
+    KeepTexts(commid, *param, *rtumsg);
+  else if (answer || (tells && param->untold.empty()))
+    Queue(*param, *rtumsg);
+  else
+    param->untold.keep({bytes, bytes + SizeOf(*rtumsg)}, kSecondsToTell);
 }
 
 extern constinit const FUNCTION_CALL LrworksProtectDriver = {

@@ -20,7 +20,6 @@ using protection::HostQueue;
 using protection::HostText;
 using protection::QueuedMessage;
 
-constexpr DWORD kEventText = 20;
 constexpr std::size_t kLongestName = 127;
 
 // The host is told that a list is over when the set is the last one that has `room` bytes.
@@ -57,7 +56,7 @@ std::string EventText(const Item& item, const MappedPoint& point, const Value& e
 }
 
 void SendEvent(const Item& item, const std::string& text) {
-  QueuedMessage message(item.port.toHost, item.port.commid, HeadFor(item, kEventText, 1),
+  QueuedMessage message(item.port.toHost, item.port.commid, HeadFor(item, PROTECT_EVENT_TEXT, 1),
                         HostQueue::kUrgent);
   message.head.cCPUNo = 0xFF;
   message.body().u16le(static_cast<WORD>(text.size())).bytes(text.data(), text.size());

@@ -10,6 +10,7 @@
 #include "point/pointimage.h"
 #include "point/untold.h"
 #include "port/netport.h"
+#include "route/protection.h"
 
 namespace {
 
@@ -221,6 +222,38 @@ TEST_F(Events, WaitForTheHost) {
   EXPECT_EQ(toHost(), Event(17, 127, 5, "B6 AF D7 F7"));
 }
 
+// Some relays tell of a trip in a text only. However many there are, they keep no answer waiting.
+TEST_F(Reports, TextsOfEventsWaitForTheHostAndNothingElse) {
+  const auto tell = [](DWORD function, WORD number) {
+    kit::ProtectMessage text(kRelays, kit::ProtectMessage::kEveryLink, 17, function);
+    text.body().u16le(2).u16be(number);
+    text.send();
+  };
+  std::string all;
+  const auto event = [&](WORD number) {
+    tell(PROTECT_EVENT_TEXT, number);
+    const std::string head = Head(kNoProtectCommand, 17, "FF FF", PROTECT_EVENT_TEXT);
+    all += Message(2, 0, head + Word(2) + Word(number)) + " ";
+  };
+  event(1);  // it is still waiting when the connection ends
+  bench.close(kHost);
+  for (WORD number = 2; number <= 601; ++number) {
+    takesOver(number > 20);  // of two units this one has been in reserve until then
+    event(number);
+    for (const DWORD function : {PROTECT_DONE, PROTECT_RECORD, PROTECT_SETTINGS}) tell(function, 0);
+    if (number % 100 == 0) bench.run(30ms);
+  }
+  bench.open(kHost);
+  EXPECT_FALSE(LrworksProtectDataIsFull());
+  event(602);
+  bench.run(60ms);
+  std::string heard = toHost() + " ";
+  std::erase(heard, '|');
+  EXPECT_EQ(Tidy(heard), Tidy(all));
+  bench.run(1s);
+  EXPECT_EQ(toHost(), "");
+}
+
 // A fault makes every relay tell it. All of that comes before anything newer, but holds up no
 // answer.
 TEST_F(Reports, AUnitThatTakesOverTellsWhatItsTwinHasNot) {
@@ -287,8 +320,9 @@ class Pair : public Reports {
           ports[kHost].pair = "2,3";
           ports.push_back(ports[kHost]);
         }) {}
-  static void tell() {
-    kit::ProtectMessage text(kRelays, kit::ProtectMessage::kEveryLink, 17, PROTECT_RECORD);
+  static void tell(DWORD function = PROTECT_RECORD) {
+    kit::ProtectMessage text(kRelays, kit::ProtectMessage::kEveryLink, 17, function);
+    if (function == PROTECT_EVENT_TEXT) text.body().u16le(2);
     text.body().u16le(0x7777);
     text.send();
   }
@@ -358,6 +392,20 @@ TEST_F(Pair, WhatWaitsBehindATakeOverGoesOnOverTheOtherLine) {
   bench.close(kHost);
   bench.run(13s);
   EXPECT_EQ(told(kSecond), 400);
+}
+
+TEST_F(Pair, TheFirstLineThatIsBackTellsWhatHappenedWhileBothWereDead) {
+  knowAll();
+  for (const int line : {kHost, kSecond}) bench.close(line);
+  for (int i = 0; i < 3; ++i) tell(PROTECT_EVENT_TEXT);
+  bench.run(1s);
+  bench.open(kSecond);
+  tell(PROTECT_EVENT_TEXT);
+  bench.run(1s);
+  bench.open(kHost);
+  bench.run(1s);
+  EXPECT_EQ(told(kSecond), 4);
+  EXPECT_EQ(told(kHost), 0);
 }
 
 TEST_F(Pair, AQuestionIsAnsweredWhereItWasAsked) {
