@@ -49,6 +49,17 @@ bool BindAny(int fd, DWORD netport) {
   return bind(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
 }
 
+// Who only listens to a peer that has lost its power would wait for ever. One that has been
+// restarted answers with a reset, and a router between them remembers who asks. But a cable may be
+// dead for an hour: a serial server that takes one connection would refuse the next one.
+void AskPatiently(int fd) {
+  constexpr int kSeconds = 30, kMostInVain = 127;  // the system allows no more
+  SetOption(fd, SOL_SOCKET, SO_KEEPALIVE, 1);
+  SetOption(fd, IPPROTO_TCP, TCP_KEEPIDLE, kSeconds);
+  SetOption(fd, IPPROTO_TCP, TCP_KEEPINTVL, kSeconds);
+  SetOption(fd, IPPROTO_TCP, TCP_KEEPCNT, kMostInVain);
+}
+
 int GiveUp(int* sock) {
   if (*sock >= 0) close(*sock);
   *sock = -1;
@@ -137,6 +148,12 @@ int CreateTcpClientSock(int commid, int* sock, DWORD netport, DWORD address) {
   // The system would repeat it ever more seldom, and a router that has started meanwhile bring none
   // for up to a minute.
   SetOption(*sock, IPPROTO_TCP, TCP_SYNCNT, kCallRepeats);
+  // A protection host hears of trips over one line of his pair, until that one is given up.
+  const bool isPair = SioParam[commid].MasterPort != SioParam[commid].SlavePort;
+  if (driver.Role == ROLE_PROTECTION_HOST && isPair)
+    set_keepalive(*sock, 1, 5, 3, 3);
+  else
+    AskPatiently(*sock);
   sockaddr_in to{};
   to.sin_family = AF_INET;
   to.sin_port = htons(static_cast<WORD>(netport));

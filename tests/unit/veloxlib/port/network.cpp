@@ -56,6 +56,41 @@ TEST_F(TcpClientPort, MovesBytesBothWaysAndConnectsAgain) {
   }
 }
 
+// Whoever only listens would never learn that a silent peer has lost its power. But a serial server
+// that takes one connection refuses the next one behind a dead cable, so that may last for an hour.
+TEST_F(TcpClientPort, AsksASilentPeerForASignOfLifePatiently) {
+  static FUNCTION_CALL rows[kDriverRows];
+  rows[1].Role = ROLE_PROTECTION_HOST;
+  FunCallPtr = rows;
+  Peer listener = Peer::Listening();
+  const struct {
+    BYTE protocol;
+    bool pair;
+    int firstAsked, leastInVain;  // seconds
+    int onItsWay;                 // milliseconds; 0: as long as the system likes
+  } cases[] = {{8, false, 30, 3600, 0},
+               {8, true, 30, 3600, 0},
+               {1, false, 30, 3600, 0},
+               {1, true, 5, 9, 14000}};
+  for (const auto& c : cases) {
+    const int port =
+        add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()), "127.0.0.1", c.protocol);
+    if (c.pair) SioParam[port].SlavePort = static_cast<BYTE>(port + 1);
+    ASSERT_TRUE(opens(port));
+    const auto option = [&](int level, int name) {
+      int value = -1;
+      socklen_t size = sizeof value;
+      getsockopt(SioParam[port].CommSock, level, name, &value, &size);
+      return value;
+    };
+    EXPECT_EQ(option(SOL_SOCKET, SO_KEEPALIVE), 1);
+    EXPECT_EQ(option(IPPROTO_TCP, TCP_KEEPIDLE), c.firstAsked);
+    EXPECT_GE(option(IPPROTO_TCP, TCP_KEEPINTVL) * option(IPPROTO_TCP, TCP_KEEPCNT), c.leastInVain);
+    EXPECT_EQ(option(IPPROTO_TCP, TCP_USER_TIMEOUT), c.onItsWay);
+  }
+  FunCallPtr = nullptr;
+}
+
 TEST_F(TcpClientPort, BurstOfAMegabyteArrivesWhole) {
   Peer listener = Peer::Listening();
   const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));
