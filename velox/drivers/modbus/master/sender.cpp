@@ -69,9 +69,10 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     const ModbusFamily& family = *port.devices[port.pending.device].family;
     if (port.pending.group == GROUP_PECLS && family.clearsOnce) command.once = true;
     const bool control = port.pending.group == GROUP_YK;
-    // Settings without a confirmation are read back at once, where that can be done.
-    const bool setting = port.pending.group == GROUP_SETTINGS && family.unanswered == nullptr;
-    if (setting && !command.repeat) command.waits = kit::kControlWaits;
+    const bool setting = port.pending.group == GROUP_SETTINGS;
+    // Where settings can be read back, it is soon known what became of them.
+    if (setting && family.unanswered == nullptr && !command.repeat)
+      command.waits = kit::kControlWaits;
     if (control && !command.repeat) command.waits = port.underWay.waits(command.tag[1]);
     if (setting || IsReadBack(port, port.pending.device)) command.repeats = kSettingRepeats;
     // Replies of other shapes show their function code at most, but any device repeats a control.

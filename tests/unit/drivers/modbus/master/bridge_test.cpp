@@ -105,8 +105,10 @@ TEST_F(ModbusBridge, AWriteWithoutAnAnswerIsReadBackBeforeTheHostHears) {
   for (const auto& [answer, taken] :
        {std::pair{silence, true}, {silence, false}, {gateway, true}, {gateway, false}}) {
     ask(1, "FF 02", 22, "00 00 00 02  00 00 41 20 00 00");
-    exchange("01 06 00 C9 00 0A", answer);
-    if (answer.empty()) bench.run(870ms);
+    for (int i = answer.empty() ? 3 : 1; i > 0; --i) {
+      exchange("01 06 00 C9 00 0A", answer);
+      if (answer.empty()) bench.run(870ms);
+    }
     EXPECT_EQ(toHost(), "");
     exchange("01 03 00 C8 00 02", taken ? "01 03 04 01 F4 00 0A" : "01 03 04 01 F4 00 07");
     const std::string now =
