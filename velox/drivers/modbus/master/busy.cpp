@@ -53,7 +53,8 @@ void BusyDevices::answered(int commid, double now, bool busy) {
       if (DeviceOf(one.written) == DeviceOf(write.written)) one.since = now;
   // Masters repeat their set points, and one that is busy for good would get many more of them.
   Busy& written = registers_[write.written];
-  if (kit::Passed(now, written.last, kit::kLongestWait)) written.since = now;
+  // A repeat is no younger for having waited long for its turn.
+  if (!again && kit::Passed(now, written.last, kit::kLongestWait)) written.since = now;
   written.last = now;
   if (write.repeats >= kRepeats || kit::Passed(now, written.since, kit::kLongestWait)) return;
   write.since = now;

@@ -888,7 +888,7 @@ TEST(ModbusSetPoints, WithoutAnEndLeaveAReadingItsTurnBehindALostAnswer) {
 // register 200.
 struct BusyDevice : Master {
   explicit BusyDevice(const std::string& meter = "2,YSCMD,6,200,0\r\n,,6,201,0")
-      : Master(meter, {{}}, {.sequence = ""}, {.setpoints = 10, .retry = 0}) {}
+      : Master(meter, {{}}, {.sequence = ""}, {.analogs = 90, .setpoints = 90, .retry = 0}) {}
 
   std::string live(std::chrono::milliseconds time) {
     std::string values;
@@ -951,6 +951,15 @@ TEST(ModbusSetPoints, ThatLeaveAgainDontOvertakeANewerOne) {
   SetPoint(1, 9);
   line.busy = false;
   EXPECT_EQ(line.live(60s), "C8=9 C9=8 ");
+}
+
+// So many that each waits for longer than it is valid until its turn comes again.
+TEST(ModbusSetPoints, OfMinutesAgoDontLeaveAgain) {
+  BusyDevice line("90,AOCTL,6,1,1,0,90");
+  for (int i = 1; i <= 90; ++i) SetPoint(i, 7);
+  line.live(120s);
+  line.busy = false;
+  EXPECT_EQ(line.live(60s), "");
 }
 
 TEST(ModbusSetPoints, AllArriveAtADeviceThatStoresEach) {
