@@ -171,8 +171,8 @@ void RollCall::refused(double now, int i, DeviceWatch& watch) {
 
 void RollCall::busy(double now, int i, DeviceWatch& watch, bool owes) {
   if (owes) return;  // its other requests may be what fills the queue
-  const bool alone = books_.size() == 1;
-  watch.online() || alone ? answered(now, i, watch) : watch.forget(now);
+  const bool itself = books_.size() == 1 && !hasMissed(i, watch);
+  watch.online() || itself ? answered(now, i, watch) : watch.forget(now);
 }
 
 void RollCall::missed(int i) {

@@ -65,7 +65,8 @@ class RollCall {
   void answered(double now, int i, DeviceWatch& watch);
   void refused(double now, int i, DeviceWatch& watch);  // its status point stays as it is
   // It is busy, or a gateway whose queue is full: that is no sign of life of one that `owes` other
-  // answers, and hasn't tried one that doesn't answer. Who is alone on the port says so himself.
+  // answers, and hasn't tried one that doesn't answer. Who is alone on the port says so himself,
+  // unless he has missed an answer.
   void busy(double now, int i, DeviceWatch& watch, bool owes);
   void missed(int i);
   // Nobody who answers has anything to be asked: the others needn't wait for them.

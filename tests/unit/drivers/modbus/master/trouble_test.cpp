@@ -122,17 +122,25 @@ TEST(ModbusTrouble, WhoSpeaksForItselfLivesAlsoWhenItIsBusy) {
     bool tcp;
     bool lives;
     int patience = 0;  // ticks that the gateway waits for a dead one, and is busy meanwhile
-  } cases[] = {{2, false, true}, {1, true, true}, {2, true, false}, {1, true, false, 300}};
+    int idle = 0;      // ticks before it is busy for others; until then it says who is dead
+  } cases[] = {{2, false, true},
+               {1, true, true},
+               {2, true, false},
+               {1, true, false, 300},
+               {1, true, false, 0, 1000}};
   for (const auto& test : cases) {
     SCOPED_TRACE(&test - cases);
     std::vector<MeterLine> meters{{.address = 1}, {.address = 2}};
     meters.resize(test.devices);
-    Master line("1,YCCMD,3,0,1", meters, {.sequence = "a", .tcp = test.tcp}, {.retry = 2});
+    Master line("1,YCCMD,3,0,1", meters, {.sequence = "a", .tcp = test.tcp, .rest = "5"},
+                {.retry = 2});
     for (int i = 0, free = 0; i < 4000; ++i) {
       line.run(10ms);
       const std::string request = line.sent();
       if (request.empty()) continue;
-      const std::string busy = request.substr(test.tcp ? 18 : 0, 2) + " 83 06";
+      const std::string busy =
+          request.substr(test.tcp ? 18 : 0, 2) + (i < test.idle ? " 83 0B" : " 83 06");
+      line.run(20ms);
       if (i >= free && test.patience > 0)
         free = i + test.patience;
       else
