@@ -161,9 +161,14 @@ void NoteAccess(MODBUSPORTPARAM& port, int device, bool taken) {
   FOLLOWUPS& relay = port.devices[device].followUps;
   const double now = TimeEx2();
   double& again = relay.p44x_Again;
+  if (kit::IsBusy(port.reply)) {  // that says nothing about the code
+    if (port.pending.group == GROUP_ACCESS && again == 0) again = kAgainSeconds;
+    return;
+  }
   if (port.pending.group == GROUP_ACCESS) {
     // What it refuses for good no code helps.
     if (taken) again = again > 0 ? std::min(2 * again, kAccessSeconds) : kAgainSeconds;
+    relay.p44x_Wrong = !taken && !port.reply.empty() && !kit::IsFromGateway(port.reply);
   } else if (taken) {
     const bool byItself = relay.p44x_PasswdTimerCnt < relay.p44x_Served;  // no code was needed
     if (byItself) relay.p44x_Usual = std::max(relay.p44x_Usual, relay.p44x_InRow);
@@ -176,19 +181,23 @@ void NoteAccess(MODBUSPORTPARAM& port, int device, bool taken) {
 }
 
 // The relay forgets the access code after a while, and when its power fails for a moment. One that
-// has never taken it may want another one, and shut everybody out behind some tries.
+// refuses it, or has never taken it, may want another one, and shut everybody out behind some
+// tries.
 void ModbusP44xPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
                     bool contact) {
   MODBUSDEVDEF& relay = port.devices[i];
   const double now = TimeEx2();
   double& since = relay.followUps.p44x_PasswdTimerCnt;
   const double again = relay.followUps.p44x_Again;
-  const bool lost = again > 0 && relay.followUps.p44x_Refused > since;
-  if (contact || kit::Passed(now, since, lost ? again : kAccessSeconds)) {
+  const bool wrong = relay.followUps.p44x_Wrong;
+  const bool lost = !wrong && again > 0 && relay.followUps.p44x_Refused > since;
+  const bool first = contact && !wrong;
+  if (first || kit::Passed(now, since, lost ? again : kAccessSeconds)) {
     WriteAccessCode(commid, relay, GROUP_ACCESS, contact ? kit::kPoll : kit::kCommand);
     since = now;
+    if (contact) return;
   }
-  if (!contact) ModbusPoll(commid, port, i, group, index, contact);
+  ModbusPoll(commid, port, i, group, index, contact);
 }
 
 // A data logger that comes back is asked first for what it recorded meanwhile.

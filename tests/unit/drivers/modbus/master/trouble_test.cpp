@@ -275,8 +275,11 @@ struct CodedRelay : Master {
       if (request.empty() || off) continue;
       const bool code = request.starts_with("01 10 4E 1F");
       codes += code;
-      if (code && takes) open = true;
-      if (code)
+      const bool isBusy = busyEach > 0 && ++asked % busyEach == 0;
+      if (code && takes && !isBusy) open = true;
+      if (isBusy)
+        receive(Rtu(code ? "01 90 06" : "01 83 06"));
+      else if (code)
         receive(Rtu(takes ? "01 10 4E 1F 00 04" : "01 90 04"));
       else if (!open && refuses)
         receive(Rtu("01 83 01"));
@@ -285,7 +288,8 @@ struct CodedRelay : Master {
     }
   }
 
-  int codes = 0;
+  int codes = 0, asked = 0;
+  int busyEach = 0;  // request of so many
   bool off = false, open = false, takes = true;
   bool refuses = true;   // without the code; else it says nothing
   bool ignores = false;  // all readings but the first
@@ -314,6 +318,36 @@ TEST(ModbusTrouble, AnAccessCodeIsToldSeldomWhereItDoesntHelp) {
     relay.live(300);
     EXPECT_LE(relay.codes, takes ? 6 : 1);
   }
+}
+
+TEST(ModbusTrouble, AnAccessCodeThatWasChangedOnSiteIsToldSeldom) {
+  for (const bool refuses : {true, false}) {
+    SCOPED_TRACE(refuses);
+    CodedRelay relay;
+    relay.refuses = refuses;
+    relay.live(60);
+    relay.open = relay.takes = false;
+    relay.live(700);
+    EXPECT_EQ(relay.codes, 2);
+    relay.takes = true;
+    relay.live(120);
+    EXPECT_TRUE(relay.open) << "it was set back";
+  }
+}
+
+TEST(ModbusTrouble, ARelayThatIsBusySaysNothingAboutItsAccessCode) {
+  {
+    CodedRelay relay;
+    relay.busyEach = 3;
+    relay.live(600);
+    EXPECT_EQ(relay.codes, 1);
+  }
+  CodedRelay relay;
+  relay.busyEach = 1;
+  relay.live(5);
+  relay.busyEach = 0;
+  relay.live(15);
+  EXPECT_TRUE(relay.open) << "it was busy when it was told its code";
 }
 
 // What it asked while its own cable was out is answered when the twin collects already.
