@@ -173,6 +173,38 @@ TEST_F(Entrances, AGateIsTheSameAtEachPortOfItsCloud) {
   EXPECT_EQ(opens(2, 1), "10.0.0.0");
 }
 
+// The list keeps the old one, and its entrance lets in the new one's address. The old one may stand
+// at another entrance now, under another number.
+TEST_F(Entrances, AnExchangedTurnstileIsNotOpenedAtItsNewPlace) {
+  const std::string old = "1,OLD,1,3,2,0,900,10.0.0.1\n", moved = "2,T2,2,3,2,0,900,10.0.0.1\n";
+  for (const std::string& list : {old, old + moved, moved + old}) {
+    SCOPED_TRACE(list);
+    const bool isAlone = list == old;
+    bench.write("/opt/reg_cpsbsmzzj_data", list);
+    restart();
+    EXPECT_EQ(opens(2, 1), "10.0.0.0");  // whoever stands there now
+    EXPECT_EQ(opens(2, 7), isAlone ? "10.0.0.0" : "nothing");
+    registers(0, "NEW", 1);
+    if (!isAlone) passes(1, "T2");
+    EXPECT_EQ(opens(2, 1), "10.0.0.0");
+    restart();
+    EXPECT_EQ(opens(2, 1), "10.0.0.0");
+  }
+}
+
+// Its numbers were the old one's, or others.
+TEST_F(Entrances, AnExchangedTurnstileHasOnlyTheNumbersThatItTells) {
+  for (const int number : {0, 5}) {
+    SCOPED_TRACE(number);
+    bench.write("/opt/reg_cpsbsmzzj_data",
+                "1,OLD,1,3,2,0,900,10.0.0.7\n2,T2,2,3,2,0,900,10.0.0.1\n");
+    restart();
+    registers(0, "NEW", number);
+    EXPECT_EQ(opens(2, 1), "nothing");
+    EXPECT_EQ(opens(2, 2), "10.0.0.1");
+  }
+}
+
 TEST_F(Entrances, EachHasItsFirstGateForTheEntry) {
   for (const int commid : {0, 4})
     for (const char* gate : {"A", "B"}) registers(commid, gate, 1, "GateType=1");

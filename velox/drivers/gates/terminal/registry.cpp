@@ -168,11 +168,25 @@ Port* DownlinkOf(const Port& port) {
   return PortOf(found->second);
 }
 
-Server ServerOf(const REG_PARAM_CTRL& gate) { return {gate.HttpServerIp, gate.HttpServerPort}; }
+// An entrance that lets in another address than before has another gate, or its gate has moved.
+bool IsLetIn(const REG_PARAM_CTRL& gate) {
+  if (gate.heard != 0 || !IsPort(gate.commid)) return true;
+  const SIO_PARAM_DEF& entrance = SioParam[gate.commid];
+  return entrance.NetType != NET_TCP_SERVER || entrance.NetCommIpAddr == gate.HttpServerIp;
+}
+
+// Where the gate is now. Address 0: nobody knows, or another one has taken its place.
+Server ServerOf(const REG_PARAM_CTRL& gate) {
+  if (gate.HttpServerIp == 0 || IsLetIn(gate)) return {gate.HttpServerIp, gate.HttpServerPort};
+  const bool isReplaced = std::ranges::any_of(reg_gate_list, [&gate](const REG_PARAM_CTRL& other) {
+    return other.commid == gate.commid && other.HttpServerIp != 0 && IsLetIn(other);
+  });
+  return {isReplaced ? 0 : SioParam[gate.commid].NetCommIpAddr, gate.HttpServerPort};
+}
 
 // Without a downlink port: by any.
 bool IsCalledBy(const Port* downlink, const REG_PARAM_CTRL& gate) {
-  const Port* port = gate.HttpServerIp != 0 ? PortOf(gate.commid) : nullptr;
+  const Port* port = ServerOf(gate).address != 0 ? PortOf(gate.commid) : nullptr;
   const Port* caller = port != nullptr ? DownlinkOf(*port) : nullptr;
   return caller != nullptr && (downlink == nullptr || caller == downlink);
 }
@@ -360,6 +374,8 @@ void RegisterByRecord(Port& port, JsonView baseInfo) {
 void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate) {
   Port* downlink = DownlinkOf(port);
   if (downlink == nullptr) return;
+  static unsigned words = 0;
+  gate.heard = ++words;
   const DWORD address = SioParam[port.commid].NetCommIpAddr;
   if (std::exchange(gate.HttpServerIp, address) != address) SaveList();
   downlink->downlink.lastHeard = ServerOf(gate);
@@ -370,8 +386,8 @@ void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate) {
 
 std::string DialGate(Port& downlink) {
   const Command& command = *downlink.downlink.command;
-  const Server last = downlink.downlink.lastHeard;
   std::optional<Server> named, unnumbered, silent;
+  unsigned heard = 0;
   for (const REG_PARAM_CTRL& gate : reg_gate_list) {
     const Port* port = PortOf(gate.commid);
     if (port == nullptr || DownlinkOf(*port) != &downlink) continue;
@@ -384,9 +400,17 @@ std::string DialGate(Port& downlink) {
         silent = Server{link.NetCommIpAddr, gate.HttpServerPort};
       continue;
     }
-    if (gate.GatePort == 0 && gate.GateChannel == 0) unnumbered = ServerOf(gate);
+    const Server server = ServerOf(gate);
+    if (server.address == 0) continue;
+    if (gate.GatePort == 0 && gate.GateChannel == 0) unnumbered = server;
+    if (!isMeant) continue;
     // An entry and an exit may share both numbers: then the one that spoke last is meant.
-    if (isMeant && (!named || ServerOf(gate) == last)) named = ServerOf(gate);
+    if (!IsLetIn(gate)) {
+      silent = server;
+    } else if (!named || gate.heard > heard) {
+      named = server;
+      heard = gate.heard;
+    }
   }
   if (!named) named = silent;
   // One that has told no numbers may have any, once no entrance is left that may have them. Else
@@ -397,7 +421,7 @@ std::string DialGate(Port& downlink) {
     if (unheard == nullptr || CallsSeveral(&downlink)) return why;
     return why + Format(", and port %d has heard none yet", unheard->commid + 1);
   }
-  Dial(downlink, named.value_or(unnumbered.value_or(last)));
+  Dial(downlink, named.value_or(unnumbered.value_or(downlink.downlink.lastHeard)));
   return "";
 }
 

@@ -19,6 +19,7 @@ struct REG_PARAM_CTRL {
   // Of the terminal's own server.
   int HttpServerPort = 0;  // 0: as the downlink port is configured
   DWORD HttpServerIp = 0;  // whence the gate spoke last; kept where a cloud commands it
+  unsigned heard = 0;      // which of the gates' words its last one was; 0: none since the start
 };
 
 inline constexpr std::size_t kMostRegistered = 1024;
@@ -41,9 +42,10 @@ void RegisterByRecord(Port& port, JsonView baseInfo);
 // The gate has spoken on this port, so it is there that the cloud's commands for it go. Between
 // commands the downlink port stays connected to the gate that spoke last.
 void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate);
-// Turns a downlink port to the gate that its present command names. One that isn't known is taken
-// to be at the only server there is. When there are several, the command would open another gate:
-// then this says why it can't leave. Not while a command is in flight.
+// Turns a downlink port to the gate that its present command names; of several, to the one that
+// spoke last. One that isn't known is taken to be at the only server there is. When there are
+// several, the command would open another gate: then this says why it can't leave. Not while a
+// command is in flight.
 std::string DialGate(Port& downlink);
 // Its gates have more than one server. Without a port: those of all.
 bool CallsSeveral(const Port* downlink);
