@@ -290,6 +290,22 @@ TEST_F(DovGate, PassagesGoOutUnderTheirGate) {
   }
 }
 
+// The one that it has replaced is still in the list, so it is the third, and nobody's.
+TEST_F(DovGate, TheLogNamesAGateThatNoDeviceRegisters) {
+  StartServing();
+  Put("/opt/reg_cpsb_data", std::string(kGates) + "IN3,82,1,2,1,R7,3\n");
+  for (int passages = 0; passages < 2; ++passages) {
+    Put("/opt/dov/cpsb/1", R"({"GateNo":"IN3"})");
+    After(1020ms);
+    EXPECT_FALSE(Has("/opt/dov/cpsb/1"));
+  }
+  std::string log;
+  std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+  const std::size_t told = log.find("gate IN3");
+  EXPECT_THAT(log.substr(std::min(told, log.size())), HasSubstr("/opt/reg_cpsb_data"));
+  EXPECT_EQ(log.find("gate IN3", told + 1), log.npos);
+}
+
 TEST_F(DovGate, APassageStaysUntilItHasLeft) {
   StartServing();
   Put("/opt/dov/cpsb/1", R"({"GateNo":"IN1"})");

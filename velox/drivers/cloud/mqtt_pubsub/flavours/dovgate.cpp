@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <set>
 
 #include "base/file.h"
 #include "base/paths.h"
@@ -193,6 +194,17 @@ bool IsOthers(const Port& port, const Device& device, std::string_view gate) {
   });
 }
 
+// The list keeps a gate that has been exchanged, and the new one may have no device left. Any
+// number may come, so not all are told.
+void NoteStranger(const Device& device, const std::string& gate) {
+  constexpr std::size_t kMostTold = 100;
+  static std::set<std::string> told;
+  if (told.size() < kMostTold && told.insert(gate).second)
+    VLOG("passages of gate %s are deleted: no device registers it. Each has two gates of %s\n",
+         gate.substr(0, kLongestSerial).c_str(),
+         Printed(paths::kGateList, KindWord(device)).c_str());
+}
+
 bool HasToWait(const Port& port, Device& device, const std::string& gate) {
   const DOV_SUBDEVICE* child = ChildWith(device, &DOV_SUBDEVICE::childDeviceSn, gate);
   return !gate.empty() &&
@@ -222,6 +234,7 @@ bool PublishPassage(Port& port, Device& device, const fs::path& file) {
   }
   if (child == nullptr) {
     PUBSUB_INFO("收到非注册车牌识别闸机的数据");
+    NoteStranger(device, number);
     Remove(file);
   } else if (!child->dov_sub_register_flag) {
     SetAside(file, "it names no gate");
