@@ -96,6 +96,8 @@ struct DEVDEF : Device {
   BYTE m_u8RII = 0;
   BYTE scan = 0;
   bool clockDue = false, interrogationDue = false, listDue = false;
+  bool mayLackStates = false;  // an answer was lost, and perhaps what it told
+  double lackedAt = -1e9;      // when it was interrogated for that
   protection::Refused clock, interrogation;
   protection::NoStates states;        // it has taken its interrogation, and told none
   std::optional<double> statesSince;  // when it was asked for these, until it tells them or ends

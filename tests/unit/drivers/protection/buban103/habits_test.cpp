@@ -13,7 +13,8 @@ struct Relay {
   bool chatters = false, flagStuck = false, tellsCurrent = true, off = false;
   bool slow = false;  // to tell how an order has ended
   bool ignoresInterrogations = false;
-  bool busy = false;  // and refuses all but polls and resets
+  bool busy = false;           // and refuses all but polls and resets
+  double deaf = 0, hears = 0;  // seconds behind each of its answers; when it hears again
   // What it says to an interrogation until then; and seconds that it needs to begin.
   enum { kEnd, kNothing } says = kEnd;
   double hasStates = 0, begins = 0;
@@ -27,7 +28,7 @@ struct Relay {
     const bool fixed = request[0] == 0x10;
     const int control = request[fixed ? 1 : 4], function = control & 15;
     address_ = request[fixed ? 2 : 5];
-    if (off || (!fixed && request[6] == 6 && ignoredClocks-- > 0)) return "";
+    if (off || now < hears || (!fixed && request[6] == 6 && ignoredClocks-- > 0)) return "";
     if (ignoresInterrogations && !fixed && request[6] == 7) return "";
     if ((control & 0x10) != 0 && (control & 0x20) == fcb_) return last_;
     const bool reset = function == 0 || function == 7;
@@ -78,6 +79,7 @@ struct Relay {
         end();
     }
     if (request[6] == 24) order(request[12]);
+    if (request[6] == 21) tellEnergy(static_cast<int>(now));
     if (request[6] != 20) return;
     ++orders;
     lastOrder = {request[11] - kBreaker + 1, 3 - request[12]};
@@ -86,6 +88,10 @@ struct Relay {
     moves(request[11], kRemoteOperation);
   }
 
+  void tellEnergy(int now) {
+    classOne.push_back(Format("0A 81 2A %02X FE F1 00 01 07 01 01 03 02 01 %02X %02X", address_,
+                              now & 255, now >> 8));
+  }
   void end() { classOne.push_back(Format("08 81 0A %02X FF 00 %02X", address_, scan_)); }
   void tellStates() {
     begun_ = 0;
@@ -115,12 +121,18 @@ struct Relay {
 // At 9600 baud. Each relay has one current, two states and two controls.
 class Feeders {
  public:
-  // The second line of a pair is broken.
-  explicit Feeders(int count, int checkTime = 0, bool pair = false)
+  struct Site {
+    int checkTime = 0;
+    bool pair = false;  // its second line is broken
+    int retry = 1;
+    bool energy = false;  // each relay has a counter in a group, too
+  };
+  explicit Feeders(int count) : Feeders(count, Site()) {}
+  Feeders(int count, const Site& site)
       : relays(count),
-        bench_(std::vector(pair ? 2 : 1, Port(count, checkTime, pair)),
-               {{"inf/relay.inf", kModel}}) {
-    if (pair) bench_.close(1);
+        bench_(std::vector(site.pair ? 2 : 1, Port(count, site)),
+               {{"inf/relay.inf", std::string(kModel) + (site.energy ? kEnergy : "")}}) {
+    if (site.pair) bench_.close(1);
     results.clear();
     Upward.ToolControlResult = [](int, auto control, auto result, int) {
       results.push_back(Format("%d %s", control, result ? "yes" : "no"));
@@ -136,6 +148,7 @@ class Feeders {
         answer_ = relays.at(address - 1).answer(frame, now_);
         due_ =
             now_ + answerTime + static_cast<double>(frame.size() + answer_.size() / 3) * 11 / 9600;
+        if (!answer_.empty()) relays[address - 1].hears = due_ + relays[address - 1].deaf;
       }
       if (answer_.empty() || now_ < due_) continue;
       bench_.receive(std::exchange(answer_, ""));
@@ -144,6 +157,9 @@ class Feeders {
   // Of the current that a master sees; 9999: it isn't valid.
   double age(int relay) const {
     return bench_.ai(relay).AiState ? now_ - bench_.analog(relay) : 9999;
+  }
+  double ageOfEnergy(int relay) const {
+    return bench_.pi(relay).PiState ? now_ - bench_.counter(relay) : 9999;
   }
   bool hasStates(int relay) const { return bench_.di(2 * relay).DiState != 0; }
   double now() const { return now_; }
@@ -160,16 +176,17 @@ class Feeders {
  private:
   static constexpr char kModel[] =
       "2,YX,1,160,16\n,,1,160,17\n1,YC,9,160,148,1\n2,YK,20,160,16\n,,20,160,17\n1,RECORD,160\n";
+  static constexpr char kEnergy[] = "1,YM,10,,,7,1,3,2\n1,GROUP,7,127\n";
 
-  static BenchPort Port(int count, int checkTime, bool pair) {
+  static BenchPort Port(int count, const Site& site) {
     std::string settings = Format(",,,,,,,,1,255,30,%d", count);
     for (int i = 1; i <= count; ++i)
-      settings += Format(",%d,,relay,%d,%d,1,%d,1", i, i, 2 * i - 1, 2 * i - 1);
+      settings += Format(",%d,,relay,%d,%d,%d,%d,1", i, i, 2 * i - 1, i, 2 * i - 1);
     return {.protocol = "BUBAN103",
             .settings = settings + ",end",
-            .pair = pair ? "1,2" : ",",
-            .checkTime = checkTime,
-            .retry = 1,
+            .pair = site.pair ? "1,2" : ",",
+            .checkTime = site.checkTime,
+            .retry = site.retry,
             .retryTime = 0.5};
   }
 
@@ -402,7 +419,7 @@ TEST(Buban103Habits, OrdersThatWaitForTheirRelaysLinkNeedOneReset) {
 // The line waits for somebody else's answer.
 TEST(Buban103Habits, ARelayThatIsNotAskedKeepsItsCurrentForAMinute) {
   for (const bool pair : {false, true}) {
-    Feeders line(2, 0, pair);
+    Feeders line(2, {.pair = pair});
     line.run(20);
     SioParam[0].m_psVelox->RetryTime = 100;
     line.relays[0].off = true;
@@ -420,7 +437,7 @@ TEST(Buban103Habits, ARelayThatIsNotAskedKeepsItsCurrentForAMinute) {
 
 TEST(Buban103Habits, ARelayThatIgnoresItsClockIsReadAndCommanded) {
   const KnownTime known;
-  Feeders line(2, 2);
+  Feeders line(2, {.checkTime = 2});
   line.relays[0].ignoredClocks = 1000;
   line.relays[1].ignoredClocks = 2;  // which is a bad line
   line.run(15);
@@ -433,16 +450,32 @@ TEST(Buban103Habits, ARelayThatIgnoresItsClockIsReadAndCommanded) {
 }
 
 // As on a line that loses so much that its link begins anew in each turn.
-TEST(Buban103Habits, ARelayThatIgnoresInterrogationsTellsItsCurrent) {
-  Feeders line(2);
-  line.relays[0].ignoresInterrogations = true;
-  line.run(20);
-  EXPECT_LT(OldestCurrent(line, 60), 10);
+TEST(Buban103Habits, ARelayThatIgnoresInterrogationsTellsAllElse) {
+  for (const int retry : {0, 1}) {
+    Feeders line(2, {.retry = retry, .energy = true});
+    line.relays[0].ignoresInterrogations = true;
+    line.run(20);
+    EXPECT_LT(OldestCurrent(line, 60), 10) << retry;
+    EXPECT_LT(line.ageOfEnergy(0), 10) << retry;
+  }
+}
+
+// What leaves right behind one of them is lost each time, and the others are as they should be.
+TEST(Buban103Habits, ARelayThatIsDeafBehindItsAnswersTellsItsEnergy) {
+  for (const int retry : {0, 1})
+    for (const double deaf : {0.05, 0.1, 0.25}) {
+      Feeders line(3, {.retry = retry, .energy = true});
+      line.relays[0].deaf = deaf;
+      line.run(120);
+      EXPECT_LT(line.ageOfEnergy(0), 20) << retry << " " << deaf;
+      EXPECT_LT(line.ageOfEnergy(2), 20) << retry << " " << deaf;
+      EXPECT_LT(OldestCurrent(line, 60), 10) << retry << " " << deaf;
+    }
 }
 
 TEST(Buban103Habits, ARelayThatWasOffGetsItsClockWhenItIsBack) {
   const KnownTime known;
-  Feeders line(2, 2);
+  Feeders line(2, {.checkTime = 2});
   line.run(15);
   line.relays[0].off = true;
   DriverOf(0).SendSystemTime(0);
@@ -455,7 +488,7 @@ TEST(Buban103Habits, ARelayThatWasOffGetsItsClockWhenItIsBack) {
 // Its breaker may have moved while it was off, and it has no event of that.
 TEST(Buban103Habits, ARelayThatIsBusyBehindItsStartIsInterrogatedSoonAfter) {
   const KnownTime known;
-  Feeders line(2, 2);
+  Feeders line(2, {.checkTime = 2});
   line.run(15);
   Relay& relay = line.relays[0];
   relay.off = true;

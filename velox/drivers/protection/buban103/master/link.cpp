@@ -89,10 +89,9 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
       command.once = true;
       command.waits = kit::kControlWaits;
       command.yieldsAfter = owed ? kTick : kit::OrdersYield(now, port.lastOrder);
-    } else if (const BYTE type = Asdu{frame.asdu}.type();
-               type == iec103::kGenericData || type == iec103::kClock) {
+    } else if (!frame.asdu.empty()) {
       // A setting may be in force, and only its answer lost. The relay knows a copy by its count.
-      // And only one that never answers has its clock left alone.
+      // Some are deaf behind each answer. And only what is never answered is left alone.
       command.repeats = ft12::kLeastPolls - 1;
     }
     if ((control & ft12::kFcv) != 0) {
@@ -123,15 +122,20 @@ void CountVainReset(Port& port, Station& station, const Port::PendingRequest& as
     MakeLinkRequest(port, asked.address, ft12::kReset);
 }
 
-// One that leaves its clock alone answers the reset behind that. One that doesn't is off, and needs
-// its clock when it is back.
-void NoteClock(const Station& station, const ft12::Frame& lost) {
+// One that leaves its clock or its interrogation alone answers the reset behind that. One that
+// doesn't is off, and needs them when it is back.
+void NoteIgnored(const Station& station, const ft12::Frame& lost, double now) {
   const Asdu asdu{lost.asdu};
   for (DEVDEF* device : station.relays) {
-    if (IsReset(lost.function()))
+    if (IsReset(lost.function())) {
       device->ignoresClock = false;
-    else if (asdu.type() == iec103::kClock && asdu.address() == device->m_u8DevAddr)
-      device->ignoresClock = true;
+      device->interrogation = {};
+    } else if (asdu.address() == device->m_u8DevAddr) {
+      device->ignoresClock |= asdu.type() == iec103::kClock;
+      if (asdu.cot() != iec103::kInterrogated) continue;
+      device->interrogation.hears(false, now);
+      device->statesSince.reset();
+    }
   }
 }
 
@@ -139,7 +143,7 @@ void GiveUp(Port& port, const kit::Command& command, double now) {
   const auto asked = std::exchange(port.asked, std::nullopt);
   if (!asked) return;
   Station& station = *port.station(asked->address);
-  NoteClock(station, ft12::Frame(command.frame, kAddressBytes));
+  NoteIgnored(station, ft12::Frame(command.frame, kAddressBytes), now);
   EndExchange(port, station, asked->function, now);
   station.unlink();
   if (IsReset(asked->function)) {
@@ -174,6 +178,7 @@ void LetGo(Port& port, double now) {
   FailControls(port, now, true);
   for (DEVDEF& device : port.m_psDev) {
     device.ignoresClock = false;
+    device.interrogation = {};
     FailHostCommand(port, device);
     FailPassedWrites(port, device);
   }
@@ -220,7 +225,7 @@ bool TakeLate(Port& port, const ft12::Frame& frame, double now) {
 void GoOn(Station& station) {
   station.openPoll.reset();
   station.linked = true;
-  for (DEVDEF* device : station.relays) device->interrogationDue = true;
+  for (DEVDEF* device : station.relays) device->mayLackStates = true;
 }
 
 // A late "yes" to a first reset, which was one of the count: it needs no other one.

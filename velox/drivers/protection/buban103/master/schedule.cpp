@@ -15,6 +15,8 @@ constexpr double kUnasked = 60;     // seconds for which values stand that nobod
 constexpr double kReplaced = 3600;  // of silence
 // Some need a minute to begin with their states. Asked again, they would begin anew.
 constexpr double kLongestStart = 90;
+// Of some each poll is lost at first, and calls for an interrogation.
+constexpr double kLackedRest = 30;
 
 bool IsDue(double now, double last, double period) {
   return period > 0 && kit::Passed(now, last, period);
@@ -60,7 +62,7 @@ void AskForStates(Port& port, DEVDEF& device, double now) {
 }
 
 void Interrogate(Port& port, DEVDEF& device, double now) {
-  device.interrogationDue = false;
+  device.interrogationDue = device.mayLackStates = false;
   device.interrogatedAt = now;
   device.listDue = device.model->recorder.has_value();
   device.tried.clear();
@@ -115,7 +117,9 @@ bool Request(Port& port, DEVDEF& device, double now) {
   if (ReadForHost(port, device, now)) return true;
   if (std::exchange(device.clockDue, false) || device.clock.leavesAgain(now))
     return MakeTimeSyn_CAsdu6(port, device);
-  if (device.interrogationDue || device.interrogation.leavesAgain(now) ||
+  const bool lacksStates = device.mayLackStates && kit::Passed(now, device.lackedAt, kLackedRest);
+  if (lacksStates) device.lackedAt = now;
+  if (lacksStates || device.interrogationDue || device.interrogation.leavesAgain(now) ||
       IsDue(now, device.interrogatedAt, port.interrogationPeriod)) {
     Interrogate(port, device, now);
     return true;
@@ -180,8 +184,9 @@ void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
   device.m_u32CallCnt = 0;
   device.clockDue = SioParam[port.commid].m_psVelox->CheckTime >= 2 && GetGiCheckTimeOk() != 0 &&
                     !device.ignoresClock;
-  device.interrogationDue = true;
-  device.clock = device.interrogation = {};
+  device.interrogationDue = !device.interrogation.inVain();
+  if (device.interrogation.inVain()) device.interrogation.hears(false, TimeEx2());
+  device.clock = {};
   device.readingSince.reset();
   device.hostRead.reset();
   device.chosen.forget();
