@@ -30,7 +30,9 @@ struct Turns {
   void begun(double now, double share) {
     constexpr double kLateTick = 0.1;  // whoever has missed his turn meanwhile still has it
     const double distance = std::min(apart, partOfShare * share);
-    next = std::max(next, now - std::max((atOnce - 1) * distance, kLateTick)) + distance;
+    // With those that follow them within the second they are ten at most.
+    const double together = std::min((atOnce - 1) * distance, 9 * distance - 1);
+    next = std::max(next, now - std::max(together, kLateTick)) + distance;
   }
 };
 

@@ -395,18 +395,27 @@ TEST(Dovcommon, APlatformThatTakesTenASecondHearsTheChangesOfEveryMeter) {
     units += ",1,0,0,0,0,0";
   }
   CloudBench bench{{.devices = devices, .units = units, .analogs = kMeters}};
-  std::map<std::string, int> heard;
-  double room = 10;
+  constexpr int kPlatforms = 20;  // their seconds begin apart
+  struct {
+    std::map<std::string, int> heard;
+    int second = 0, taken = 0;
+  } platforms[kPlatforms];
   for (int tick = 0; tick < 2000; ++tick) {
     for (int i = 0; i < kMeters; ++i) bench.gateway->setAnalog(i, static_cast<float>(tick));
     bench.tick();
-    room = std::min(10.0, room + 0.3);
     std::istringstream documents(bench.published());
-    for (std::string document; std::getline(documents, document) && room >= 1; --room)
-      ++heard[document.substr(0, document.find('/'))];
+    for (std::string document; std::getline(documents, document);)
+      for (int i = 0; i < kPlatforms; ++i) {
+        auto& [heard, second, taken] = platforms[i];
+        const int now = static_cast<int>(tick * 0.03 + static_cast<double>(i) / kPlatforms);
+        if (std::exchange(second, now) != now) taken = 0;
+        if (++taken <= 10) ++heard[document.substr(0, document.find('/'))];
+      }
   }
-  EXPECT_EQ(heard.size(), kMeters);
-  for (const auto& [topic, times] : heard) EXPECT_GE(times, 27) << topic;  // in 60 s
+  for (const auto& [heard, second, taken] : platforms) {
+    EXPECT_EQ(heard.size(), kMeters);
+    for (const auto& [topic, times] : heard) EXPECT_GE(times, 27) << topic;  // in 60 s
+  }
 }
 
 TEST(Dovcommon, AllPointsLeaveBehindAnOutageThoughAChangeWasLost) {
