@@ -37,11 +37,12 @@ bool Outbox::holds(const std::string& topic) const {
 }
 
 bool Outbox::send(const Port& port, const std::string& topic, std::string document,
-                  MqttReceipt* fate) {
+                  MqttReceipt* fate, std::function<void()> late) {
   if (document.empty() || !takes(port)) return false;
   Letter letter{.topic = topics_.try_emplace(topic).first,
                 .document = std::move(document),
-                .fate = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending)};
+                .fate = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending),
+                .late = std::move(late)};
   if (letter.topic->second.bar == kOpen && !leaves(port, letter, TimeEx2())) return false;
   if (fate != nullptr) *fate = letter.fate;
   letters_.push_back(std::move(letter));
@@ -122,6 +123,10 @@ void Outbox::noteConfirmed(double now) {
       Topic& topic = letter.topic->second;
       if (topic.last - topic.since >= kMoment) catchUp(topic);
       topic = {.confirmed = confirmed_ = now};
+      if (letter.isLate && letter.late) {
+        letter.late();
+        repeated_ = now;  // what follows it may come too fast, too
+      }
     }
     const double suspicion = std::min(kAtOnce * (1 + letter.losses), kLongestOnItsWay);
     if (!letter.isSuspect || (!isConfirmed && !kit::Passed(now, letter.left, suspicion))) continue;
@@ -223,6 +228,7 @@ void Outbox::repeat(const Port& port, double now) {
     if (letsOthersGo || !isDue(letter, now)) continue;
     isTrying_ = letter.leavesAlone();
     if (suspects_ >= (isTrying_ ? 1 : places_) || !hasRoom() || !leaves(port, letter, now)) return;
+    letter.isLate = true;
     if (mayBeTooFast) repeated_ = now;
   }
 }

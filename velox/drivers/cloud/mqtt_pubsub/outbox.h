@@ -26,6 +26,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -43,8 +44,10 @@ class Outbox {
   // False when the document hasn't left, and isn't kept; an empty one is none. What becomes of it
   // in the end, however often it leaves, stands in `fate`: delivered, or failed when it was given
   // up. When the port has gone, the caller is the only one who still holds `fate`.
+  // `late` runs when the broker has confirmed one that had waited, or left again: younger ones may
+  // have arrived before it, and what it says may be old.
   bool send(const MQTT_SUBPORTPARAM& port, const std::string& topic, std::string document,
-            MqttReceipt* fate = nullptr);
+            MqttReceipt* fate = nullptr, std::function<void()> late = {});
   // Each tick of a port that may publish.
   void tick(const MQTT_SUBPORTPARAM& port, double now);
   // Readings are left out on a topic that may not be allowed, and all of them while a document is
@@ -68,11 +71,13 @@ class Outbox {
     std::map<std::string, Topic>::iterator topic;
     std::string document;
     std::shared_ptr<std::atomic<MqttDelivery>> fate;
+    std::function<void()> late;
     MqttReceipt receipt = {};  // null while it waits
     double left = 0;           // the last time
     double failed = 0;         // when it was last known to have left in vain
     int tries = 0;             // in vain, between which others on its topic were confirmed
     int losses = 0;            // connections that it has lost
+    bool isLate = false;       // it has waited, or left again
     bool isSuspect = false;
     bool hasEndedOne = false;
 

@@ -146,6 +146,21 @@ bool HasChanged(const Port& port, const Point& point) {
 }
 void ForgetChange(const Port& port, const Point& point) { ChangeFlagOf(port, point) = 0; }
 
+Said::Said(const std::vector<Point>& points) {
+  for (const Point& point : points) numbers_.push_back({point.kind, point.served, point.number()});
+}
+
+bool Said::changeAgain(const Port& port) const {
+  bool any = false;
+  for (const auto& [kind, served, number] : numbers_) {
+    const Point point{kit::SourceOf(port.commid, kind, served), kind, 0, served};
+    if (point.number() == number) continue;
+    ChangeFlagOf(port, point) = 1;
+    any = true;
+  }
+  return any;
+}
+
 int SetPointNumberOf(const kit::Source& source) {
   AI_DEF record{};
   return GetPntMsg(source.port, source.point, &record, PNT_AI, PNT_ALL) ? record.AoCtrlNo : -1;

@@ -51,6 +51,22 @@ SIO_PARAM_VELOX_DEF& ServedTables(const Port& port);
 bool HasChanged(const Port& port, const Point& point);
 void ForgetChange(const Port& port, const Point& point);
 
+// What a document says of points. Should it arrive late, those that show something else by then
+// count as changed again, and what they show now follows it.
+class Said {
+ public:
+  explicit Said(const std::vector<Point>& points);
+  bool changeAgain(const Port& port) const;  // true when there are any
+
+ private:
+  struct Number {
+    PNT_KIND kind;
+    int served;
+    double number;
+  };
+  std::vector<Number> numbers_;
+};
+
 // The number of the set point behind an analog point, from 0, for the log.
 int SetPointNumberOf(const kit::Source& source);
 // Whether the point has a control or a set point.

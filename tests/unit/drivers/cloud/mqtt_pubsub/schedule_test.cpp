@@ -172,6 +172,58 @@ TEST(CloudPort, WhatExistsOnceWaitsForTheBrokersWord) {
   }
 }
 
+// A breaker goes on and off again, and the platform throws the first word away. It is told all the
+// same, and isn't the last one.
+TEST(CloudPort, AnOldStateIsFollowedByTheNewOne) {
+  const char* cases[] = {"qrlm_v2,1,factory/onoff,,,600", "qrlm_v2,1,factory/warning",
+                         "dovcommon,1,dov,,5,600"};
+  for (const char* device : cases) {
+    SCOPED_TRACE(device);
+    CloudBench bench{{.devices = {device}}};
+    bench.run(5s);
+    const auto moves = [&bench](int to) {
+      bench.gateway->setAnalog(0, static_cast<float>(to));
+      bench.gateway->setDigital(0, to);
+      bench.run(5s);
+      return bench.published();
+    };
+    const std::string on = R"(":3})", off = R"(":2})";
+    bench.confirming = false;
+    EXPECT_THAT(moves(3), HasSubstr(on));
+    bench.confirming = true;
+    EXPECT_THAT(moves(2), HasSubstr(off));
+    bench.loseUnconfirmed();
+    bench.run(5s);
+    const std::string sent = bench.published();
+    EXPECT_THAT(sent, HasSubstr(on));
+    EXPECT_THAT(sent.substr(sent.rfind(on)), HasSubstr(off));
+    bench.run(60s);
+    EXPECT_EQ(bench.published(), "");
+  }
+}
+
+TEST(DovAuth, AnOldPropertyIsFollowedByTheNewOne) {
+  CloudBench bench{{.devices = {"dov_auth,2"}}};
+  bench.deliver("/GW-01/register/reply", R"({"productId":"P","deviceId":"D"})");
+  bench.run(2s);
+  const auto reported = [&bench](const std::string& project) {
+    bench.deliver("/P/D/properties/write", R"({"properties":{"projectId":")" + project + "\"}}");
+    bench.run(2s);
+    return bench.published();
+  };
+  bench.confirming = false;
+  EXPECT_THAT(reported("old"), HasSubstr("\t\"old\""));
+  bench.confirming = true;
+  EXPECT_THAT(reported("new"), HasSubstr("\t\"new\""));
+  bench.loseUnconfirmed();
+  bench.run(5s);
+  const std::string sent = bench.published();
+  EXPECT_LT(sent.find("\t\"old\""), sent.find("\t\"new\""));
+  EXPECT_THAT(sent, HasSubstr("\t\"new\""));
+  bench.run(60s);
+  EXPECT_THAT(bench.published(), Not(HasSubstr("projectId")));
+}
+
 TEST(CloudPort, WhatFallsDueWithoutABrokerLeavesWhenItIsBack) {
   const std::pair<const char*, std::vector<std::string>> cases[] = {
       {"mora,1,plant,,,600", {"plant {"}},

@@ -32,11 +32,22 @@ std::string build_dov_device_whole_properties(const Port& port, const Device& de
       .formatted();
 }
 
+// Those of a report that has arrived late are reported again when they have changed since.
+void CompareReported(Port& port, const std::vector<DOV_PROPERTIES>& reported) {
+  for (std::size_t i = 0; i < reported.size(); ++i) {
+    const DOV_PROPERTIES& old = reported[i];
+    DOV_PROPERTIES& property = port.dov_prop[i];
+    property.changed |=
+        old.changed && (property.value != old.value || property.valuestring != old.valuestring);
+  }
+}
+
 // Most properties are reported only once, so they wait until a report has left.
 void ReportProperties(Port& port, const Device& device) {
   dov::calc_dov_properties_value(port);
   if (!port.outbox.send(port, TopicOf(device) + "/properties/report",
-                        build_dov_device_whole_properties(port, device)))
+                        build_dov_device_whole_properties(port, device), nullptr,
+                        [&port, reported = port.dov_prop] { CompareReported(port, reported); }))
     return;
   for (DOV_PROPERTIES& property : port.dov_prop) property.changed = false;
 }

@@ -28,12 +28,14 @@ std::string build_json_data_v2(const Port& port, const Device& device,
 }
 
 // False when they wait for the broker.
-bool SendChanges(Port& port, const Device& device) {
+bool SendChanges(Port& port, Device& device) {
   if (!port.outbox.takes(port)) return false;
   std::vector<Point> points = PointsOf(port, device);
   std::erase_if(points, [&port](const Point& point) { return !HasChanged(port, point); });
   if (points.empty()) return true;
-  if (!port.outbox.send(port, device.opts.topic, build_json_data_v2(port, device, points)))
+  if (!port.outbox.send(
+          port, device.opts.topic, build_json_data_v2(port, device, points), nullptr,
+          [&port, &device, said = Said(points)] { device.changesWait |= said.changeAgain(port); }))
     return false;
   for (const Point& point : points) ForgetChange(port, point);
   return true;

@@ -113,7 +113,9 @@ void DovcommonTick(Port& port, Device& device, double now) {
   const std::string topic = GatewayTopic(port, device), text = Readings(port, device, points);
   // What changes while there is no broker waits; the whole set comes again.
   if (!port.outbox.takes(port)) return void(Publish(port, topic, text));
-  if (!port.outbox.send(port, topic, text)) return;
+  if (!port.outbox.send(port, topic, text, nullptr,
+                        [&port, said = Said(points)] { said.changeAgain(port); }))
+    return;
   for (const Point& point : points) ForgetChange(port, point);
   if (!wholeSet)
     port.changes.begun(now, kChangeSeconds / static_cast<double>(port.m_psDevices.size()));
