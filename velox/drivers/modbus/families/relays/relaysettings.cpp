@@ -16,6 +16,7 @@ namespace {
 constexpr BYTE kScaledItem = 0, kTextItem = 3;
 constexpr std::size_t kNumberItem = 6;  // bytes
 constexpr DWORD kReadSettings = 1;
+constexpr int kTries = 3;
 
 // The writes of the pending command.
 struct SETTINGWRITES {
@@ -25,6 +26,7 @@ struct SETTINGWRITES {
   };
   std::deque<WRITE> left;
   BYTE block = 0;
+  int unheard = 0;       // times that a gateway had no answer to the first
   bool doubted = false;  // the relay hasn't said whether it has taken the first
 };
 
@@ -66,6 +68,15 @@ bool AreInForce(const SETTINGWRITES& writes, int first, kit::Bytes data) {
   });
 }
 
+bool Queue(int commid, const MODBUSDEVDEF& relay, const SETTINGWRITES::WRITE& write) {
+  const std::size_t bytes = write.registers.size();
+  ModbusEntry entry(GROUP_SETTINGS, relay.settingsMark, relay.m_u8DevAddr);
+  entry.u8(bytes == 2 ? 6 : 16).u16be(write.address);
+  if (bytes != 2) entry.u16be(static_cast<WORD>(bytes / 2)).u8(static_cast<BYTE>(bytes));
+  entry.bytes(write.registers.data(), bytes);
+  return entry.queue(commid, kit::kCommand);
+}
+
 Encoded QueueWrite(int commid, MODBUSDEVDEF& relay, const SETTINGFORMAT& setting,
                    const kit::ProtectValue& value, SettingEncoder* encode) {
   BYTE room[254];
@@ -73,13 +84,9 @@ Encoded QueueWrite(int commid, MODBUSDEVDEF& relay, const SETTINGFORMAT& setting
   if (const Encoded result = encode(bytes, setting, value); result != Encoded::kDone) return result;
   if (bytes.ok() && bytes.size() == 0) return Encoded::kPassedOver;
   if (!bytes.ok() || bytes.size() != std::size_t{2} * setting.registers) return Encoded::kRefused;
-  ModbusEntry entry(GROUP_SETTINGS, relay.settingsMark, relay.m_u8DevAddr);
-  entry.u8(setting.registers == 1 ? 6 : 16).u16be(setting.address);
-  if (setting.registers != 1) entry.u16be(setting.registers).u8(static_cast<BYTE>(bytes.size()));
-  entry.bytes(room, bytes.size());
-  if (!entry.queue(commid, kit::kCommand)) return Encoded::kRefused;
-  relay.own<SETTINGWRITES>().left.push_back({setting.address, {room, room + bytes.size()}});
-  return Encoded::kDone;
+  auto& left = relay.own<SETTINGWRITES>().left;
+  left.push_back({setting.address, {room, room + bytes.size()}});
+  return Queue(commid, relay, left.back()) ? Encoded::kDone : Encoded::kRefused;
 }
 
 }  // namespace
@@ -199,6 +206,7 @@ void SettingTaken(int commid, MODBUSPORTPARAM& port, int device) {
   AskModbus(commid, port, device, GROUP_PF, kit::kPoll, writes.block);
   port.protect.readBack = writes.block;
   writes.left.pop_front();
+  writes.unheard = 0;
   if (!writes.left.empty()) return;
   port.protect.group = GROUP_PF;
   port.protect.index = writes.block;
@@ -208,6 +216,15 @@ void SettingUnanswered(int commid, MODBUSPORTPARAM& port, int device) {
   if (!IsExpected(port, device) || port.protect.group != GROUP_SETTINGS) return;
   MODBUSDEVDEF& relay = port.devices[device];
   auto& writes = relay.own<SETTINGWRITES>();
+  // The port has repeated what nobody answered, but not what a gateway has answered.
+  if (!port.reply.empty() && ++writes.unheard < kTries) {
+    BeginSettingsWrite(port, device);
+    if (PutTogether(commid, kit::kCommand, [&] {
+          return std::ranges::all_of(
+              writes.left, [&](const auto& write) { return Queue(commid, relay, write); });
+        }))
+      return;
+  }
   if (port.protect.readBack < 0 &&
       !AskModbus(commid, port, device, GROUP_PF, kit::kPoll, writes.block))
     return;

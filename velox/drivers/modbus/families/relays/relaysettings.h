@@ -68,8 +68,8 @@ bool WriteSettings(int commid, MODBUSPORTPARAM& port, int device, kit::Bytes com
                    std::size_t most);
 // The relay has taken one of them.
 void SettingTaken(int commid, MODBUSPORTPARAM& port, int device);
-// It may have taken the one on the line, but hasn't said so: it is asked what it has now. Those
-// behind it don't leave.
+// It may have taken the one on the line, but hasn't said so. When that stays so, it is asked what
+// it has now, and those behind it don't leave.
 void SettingUnanswered(int commid, MODBUSPORTPARAM& port, int device);
 // The mark of the frames that write for the pending command, which waits for them from now on.
 BYTE BeginSettingsWrite(MODBUSPORTPARAM& port, int device);

@@ -179,14 +179,17 @@ TEST(RelaySettings, ARelayThatTakesLongToStoreThemRefusesNone) {
 
 // The port repeats nothing. But old settings beside new ones may be worse than either.
 TEST(RelaySettings, ALostAnswerKeepsNoneOfThemBack) {
-  for (const char* model : {"alstomp127", "alstomp143", "alstomp63x"}) {
-    SCOPED_TRACE(model);
-    Relays line(model, "1,PFCMD,3,100,2\n1,SETTING,2\n,,100,1,1,1,0,2");
-    line.ask(21, Dword(1) + Number(5) + Number(6));
-    EXPECT_EQ(line.request(), "01 06 00 64 00 05");
-    line.echo("01 06 00 64 00 05");
-    line.echo("01 06 00 65 00 06");
-  }
+  for (const char* model : {"alstomp127", "alstomp143", "alstomp63x"})
+    for (const char* gateway : {"", "01 86 0B"}) {
+      SCOPED_TRACE(std::string(model) + gateway);
+      Relays line(model, "1,PFCMD,3,100,2\n1,SETTING,2\n,,100,1,1,1,0,2");
+      line.ask(21, Dword(1) + Number(5) + Number(6));
+      line.exchange("01 06 00 64 00 05", gateway);
+      line.echo("01 06 00 64 00 05");
+      line.echo("01 06 00 65 00 06");
+      line.exchange("01 03 00 64 00 02", Registers("00 05 00 06"));
+      EXPECT_EQ(line.heardSoon()[1], Settings("00 " + Real(5) + "00 " + Real(6)));
+    }
 }
 
 // Whether the relay has taken it, its settings tell. That answer may get lost, too.
@@ -198,7 +201,7 @@ TEST(RelaySettings, OneWithoutAnAnswerIsReadBackBeforeTheHostHears) {
       Relays line(p14x ? "alstomp143" : "alstomp127",
                   "1,PFCMD,3,100,3\n1,SETTING,2\n,,100,1,1,1,0,1\n,,102,1,1,1,0,1");
       line.ask(22, Dword(2) + Number(7));
-      for (int i = answer.empty() ? 3 : 1; i > 0; --i) line.exchange("01 06 00 66 00 07", answer);
+      for (int i = 0; i < 3; ++i) line.exchange("01 06 00 66 00 07", answer);
       for (int i = 0; i < (now == 0 ? 3 : 2); ++i) EXPECT_EQ(line.request(), "01 03 00 64 00 03");
       EXPECT_EQ(line.heard(), Texts{"taken"});
       if (now == 0) {
