@@ -122,7 +122,11 @@ class Net103(unittest.TestCase):
             self.set_and_switch(relay, host, [10, 5, 9, 3, 1], [2.5, 30, 0.5])
 
             relay.list_record()
-            files = host.files()
+            part = b""
+            while part[:1] != b"\1" or b".dat" not in part:
+                part = host.wait(RECORD)[1]
+            host.close()  # the next one gets it whole
+            files = Host(relay=2, port=40).files()
             name = f"W4002${FAULT}$20240305_101501"
             self.check(comtrade.read(files[name + ".cfg"], files[name + ".dat"]), ["Ia", "Ua"], "AV",
                        "(Fun=128;Inf=068)")

@@ -165,7 +165,9 @@ void ForgetEndedConnection(int commid, LRWORKSPROTECTPORTPARAM& param) {
   const unsigned ended = EndedConnections(commid);
   if (SioParam[commid].OpenFlag == kPortOpen && ended == param.ended) return;
   param.ended = ended;
-  Offer(param.m_sVeloxData, IsAnswer);
+  Offer(param.m_sVeloxData,
+        [](const RTUMSG& data) { return IsAnswer(data) || RecordsKept::isPart(data); });
+  param.records.beginAnew();
   for (int port = 0; port < GetMaxPort(); ++port) {
     const PORTSTATUS status = param.m_pPrtPortStatus[port];
     if (status.bPortIdle || param.leftAt[port] != 0) continue;
@@ -189,9 +191,10 @@ void TakeOver(int commid, LRWORKSPROTECTPORTPARAM& param) {
   MoveKept(other, commid);
   Offer(ParamOf(other)->m_sVeloxData, [&](const RTUMSG& data) {
     if (IsAnswer(data)) return false;
-    Queue(param, data);
+    if (!RecordsKept::isPart(data)) Queue(param, data);
     return true;
   });
+  param.records.take(ParamOf(other)->records);
   param.untold.take(ParamOf(other)->untold);
 }
 
@@ -218,8 +221,8 @@ int NameForHost(RTUMSG& data, std::size_t length) {
   return port;
 }
 
-// A host who is away hears of events when he is back, and of nothing else: it would be old, or a
-// part of a record.
+// A host who is away hears of events when he is back, and of records, which begin anew. All else
+// would be old.
 void KeepTexts(int commid, LRWORKSPROTECTPORTPARAM& param, const RTUMSG& newest) {
   const auto keep = [commid](const RTUMSG& data) {
     if (FunctionOf(data) != PROTECT_EVENT_TEXT) return false;
@@ -260,9 +263,24 @@ bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
   const std::size_t length = static_cast<std::size_t>(size) - offsetof(RTUMSG, MsgData);
   const int port = NameForHost(data, length);
   if (port < 0 || IsForAnother(param, data, port)) return true;
-  if (kit::SendProtectMessage(commid, {data.MsgData, length}) && !IsAnswer(data))
+  if (kit::SendProtectMessage(commid, {data.MsgData, length}) && !IsAnswer(data) &&
+      !RecordsKept::isPart(data))
     KeepUntilHeard(commid);
   return true;
+}
+
+// In each tick a frame of those that begin anew, beside all else.
+void SendRecordsAgain(int commid, LRWORKSPROTECTPORTPARAM& param) {
+  if (param.records.empty()) return;
+  const bool allHasLeft =
+      SingleListHaveData(&param.m_sVeloxData) == 0 && SioParam[commid].iWriteDataNo == 0;
+  param.records.forget(allHasLeft && !HasUnheard(commid));
+  const std::vector<BYTE>* message = param.records.next();
+  if (message == nullptr) return;
+  RTUMSG data;
+  std::memcpy(&data, message->data(), message->size());
+  if (NameForHost(data, data.MsgLen) >= 0)
+    kit::SendProtectMessage(commid, {data.MsgData, data.MsgLen});
 }
 
 bool SendEvent(int commid, const LRWORKSPROTECTPORTPARAM& param) {
@@ -415,6 +433,7 @@ void LrworksProtectTimer(int commid) {
   // Events and values that the last connection has lost come before newer ones.
   while (SendLostAgain(commid))
     if (!CanSend(commid)) return;
+  SendRecordsAgain(commid, *param);
   if (SendVeloxData(commid, *param)) return;
   param->eventsInRow = inUse && SendEvent(commid, *param) ? param->eventsInRow + 1 : 0;
   if (param->eventsInRow > 0 && param->eventsInRow <= kEventsAlone) return;
@@ -434,6 +453,7 @@ void LrworksProtectVeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
     return;
   const bool answer = IsAnswer(*rtumsg), tells = IsSendDatatoPort(commid);
   if (!answer && !IsLineInUse(commid)) return;  // both lines of a pair get it
+  if (tells && param->records.take(*rtumsg, IsOpen(commid))) return;
   if (!IsOpen(commid) && FunctionOf(*rtumsg) != PROTECT_EVENT_TEXT) return;
   const auto* bytes = reinterpret_cast<const BYTE*>(rtumsg);
   if (tells && !IsOpen(commid))

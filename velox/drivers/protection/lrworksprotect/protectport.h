@@ -6,6 +6,7 @@
 
 #include "base/lists/singlelist.h"
 #include "driverkit/messages/protectmsg.h"
+#include "drivers/protection/lrworksprotect/recordskept.h"
 #include "link/syncframes.h"
 #include "point/untold.h"
 #include "records/events.h"
@@ -31,6 +32,7 @@ struct LRWORKSPROTECTPORTPARAM : PROTECTLINK {
   int changedDi = 0;
   int changedAi = 0;
   SINGLELIST m_sVeloxData;                            // from the relays' drivers, on its way up
+  RecordsKept records;                                // on their way up, too
   Untold<std::vector<BYTE>> untold;                   // while the twin tells, and behind that
   std::array<PROTECTCONTENTHEAD, kMaxPorts> given{};  // the last command for each port
   unsigned ended = 0;  // connections, when the port was last looked at

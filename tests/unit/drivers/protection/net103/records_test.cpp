@@ -126,6 +126,52 @@ TEST(Net103Records, WaitForTheHostAndLeaveInNumberedFrames) {
                                       EndsWith("33 00 00 00 50 C3 00 00 00 00"))));
 }
 
+// Another host hears it whole meanwhile, and once.
+TEST(Net103Records, BeginAnewForAHostWhoseLinkHasEnded) {
+  constexpr int kSecondHost = 2;
+  for (const bool second : {false, true}) {
+    SCOPED_TRACE(second);
+    Relays port(Net103(3), {{.protocol = "LRWORKSPROTECT",
+                             .settings = "2,1,1,2,1,end",
+                             .forwarding = true,
+                             .analogs = 0,
+                             .digitals = 0,
+                             .counters = 0}});
+    if (!second) port.bench.close(kSecondHost);
+    port.say(List(2, {7}));
+    SendRecord(port, 2, 7);
+    Frames told;
+    const auto tells = [&](std::size_t messages) {
+      told.clear();
+      RunUntil(port, [&](const Frames&) {
+        for (const std::string& message : port.told()) told.push_back(message);
+        return told.size() >= messages;
+      });
+      return told;
+    };
+    const Frames beginning = tells(3);
+    ASSERT_EQ(beginning.size(), 3U);  // the names, the configuration, and the first rows
+    port.bench.close(kHost);
+    port.asked(2s);
+    port.bench.open(kHost);
+    const Frames whole = tells(4);
+    ASSERT_EQ(whole.size(), 4U);
+    EXPECT_EQ(Frames(whole.begin(), whole.end() - 1), beginning);
+    EXPECT_THAT(whole.back(), StartsWith("2 FF FF f15: 01 40 01 "));
+    port.asked(60ms);
+    port.bench.close(kHost);
+    port.asked(2s);
+    port.bench.open(kHost);
+    port.asked(2s);
+    EXPECT_THAT(port.told(), IsEmpty());
+    const std::string other = port.bench.sent(kSecondHost);
+    int heard = 0;
+    for (std::size_t at = 0; (at = other.find("02 FF FF 00 00 00 0F", at)) != other.npos; ++at)
+      ++heard;
+    EXPECT_EQ(heard, second ? 4 : 0);
+  }
+}
+
 void NameChannels(Relays& port) {
   for (const char* kod : {"0A", "09", "01"}) {
     EXPECT_THAT(port.asked(30ms), ElementsAre(EndsWith(std::string("01 19 00 ") + kod)));

@@ -200,6 +200,29 @@ TEST(L90Records, EndWhenABlockIsMissing) {
   EXPECT_THAT(line.heard(), ElementsAre("taken", EndsWith("#OSC16.CFG AB")));
 }
 
+TEST(L90Records, BeginAnewForAHostWhoseLinkHasEnded) {
+  Relays line("gel90", "1,WAVECMD,3,2,4,16,12544,1,3,12800,125", "w");
+  const std::string block = "01 03 32 00 00 7D";
+  const auto name = [](const char* type) {
+    return "01 10 31 00 00 05 0A " + HexOf(std::string("OSC16.") + type) + "00";
+  };
+  line.exchange("01 03 00 02 00 04", Registers("00 11 00 03 " + Dword(0)));
+  line.ask(13, Named("0101$19700101_080000000#OSC16"));
+  line.echo(name("CFG"));
+  line.exchange(block, Registers(Dword(0) + "00 02 41 42"));
+  line.exchange(block, Registers(Dword(2) + "00 00"));
+  line.echo(name("DAT"));
+  line.exchange(block, Registers(Dword(0) + "00 02 43 44"));
+  EXPECT_EQ(line.heardSoon().size(), 4U);
+  line.close(kHost);
+  line.exchange(block, Registers(Dword(2) + "00 02 45 46"));
+  line.open(kHost);
+  line.exchange(block, Registers(Dword(4) + "00 00"));
+  line.run(1s);
+  EXPECT_THAT(line.heard(), ElementsAre(EndsWith(".CFG AB"), EndsWith(".CFG "), EndsWith(".DAT CD"),
+                                        EndsWith(".DAT EF"), EndsWith(".DAT ")));
+}
+
 // Its events wait for the end of the transfer, so that has one.
 TEST(L90Records, ABusyRelayIsAskedForTheSameAgainForHalfAMinute) {
   const std::string block = "01 03 32 00 00 7D", busy = "01 83 06";

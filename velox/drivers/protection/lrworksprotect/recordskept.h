@@ -1,0 +1,47 @@
+// Disturbance records on their way to the host. They leave frame by frame, and one whose beginning
+// an earlier connection has taken along would end on this one as if it were whole. So its frames
+// are kept until the host has them all, and begin anew on his next connection. What comes for it
+// meanwhile follows them:
+//
+//     if (records.take(message, IsOpen(commid))) return;  // next() has it in its turn
+//     ...
+//     records.beginAnew();                                // a connection has ended
+//     if (const std::vector<BYTE>* message = records.next()) Send(*message);  // on every tick
+#pragma once
+
+#include <list>
+#include <string>
+#include <vector>
+
+#include "records/commands.h"
+
+class RecordsKept {
+ public:
+  // Whether it is a part of a record, and not a list of those that a relay has.
+  static bool isPart(const RTUMSG& message);
+  bool empty() const { return records_.empty(); }
+
+  // False: it leaves like any other message.
+  bool take(const RTUMSG& message, bool there);
+  void take(RecordsKept& others);  // those of a pair's other line
+  void beginAnew();
+  const std::vector<BYTE>* next();  // from PortIdx on; null: nothing has to be said again
+  void forget(bool heardAll);       // `heardAll`: the host has all that has left
+
+ private:
+  struct Record {
+    DWORD port, relay;
+    std::string name;                       // of its files, without their type
+    std::string file;                       // the last one that has begun
+    std::vector<std::vector<BYTE>> frames;  // none when it is too long
+    std::size_t bytes = 0;
+    bool ended = false;
+    bool again = false;  // it begins anew, or has to
+    std::size_t sent = 0;
+    double moved = 0;
+  };
+
+  void makeRoom();
+
+  std::list<Record> records_;  // the oldest first
+};
