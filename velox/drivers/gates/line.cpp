@@ -21,6 +21,7 @@ namespace gates {
 namespace {
 
 constexpr double kQuiet = 0.5;         // seconds that end a message which doesn't tell its length
+constexpr double kUnheard = 5;         // seconds after which a pair's line counts as cut
 constexpr double kTickJitter = 0.005;  // or a tick that comes early would cost a whole one
 constexpr int kReceived = 0, kSent = 1;
 
@@ -58,7 +59,6 @@ Outgoing TakeFirst(Line& line) {
   Outgoing first = std::move(line.waiting.front());
   line.waiting.pop_front();
   line.inFlight = false;
-  line.failedTries = 0;
   return first;
 }
 
@@ -134,9 +134,34 @@ void FollowConnection(Port& port) {
   if (!std::exchange(line.inFlight, false)) return;
   CountLostSync(port);
   if (LeavesOnce(port, line.waiting.front()) ||
-      ++line.failedTries > SioParam[port.commid].m_psVelox->Retry)
+      ++line.waiting.front().failedTries > SioParam[port.commid].m_psVelox->Retry)
     GiveUpFirst(port);
   InitCommandBuffer(port);
+}
+
+// Nothing of the request has arrived, and the other line of the pair may carry it.
+bool IsCut(Port& port, double now) {
+  if (!kit::Passed(now, port.line.lastSend, kUnheard) || port.line.waiting.front().command)
+    return false;
+  const Port& other = *LinesOf(port).back();
+  return &other != &port && IsOpen(other) && HasUnheard(port.commid);
+}
+
+// While its own line is cut, or has been, what a terminal has asked leaves over the one in use.
+void MoveToLineInUse(Port& port) {
+  const int current = SioParam[port.commid].CurrentPort;
+  if (!port.forwarding || current == port.commid) return;
+  Port& other = *LinesOf(port).back();
+  if (other.commid != current) return;
+  Line &own = port.line, &inUse = other.line;
+  for (auto next = own.waiting.begin() + (own.inFlight ? 1 : 0); next != own.waiting.end();) {
+    if (next->from == port.commid || inUse.waiting.size() >= kMostWaiting) {
+      ++next;
+      continue;
+    }
+    inUse.waiting.push_back(std::move(*next));
+    next = own.waiting.erase(next);
+  }
 }
 
 // A request that followed such a reply would be lost in the server's close.
@@ -191,13 +216,17 @@ void WatchLine(Port& port, double now) {
 }
 
 void SendNext(Port& port, double now) {
+  MoveToLineInUse(port);
   Line& line = port.line;
   const SIO_PARAM_VELOX_DEF& timing = *SioParam[port.commid].m_psVelox;
   if (!IsOpen(port) || line.waiting.empty()) return;
   if (line.inFlight) {
     // What leaves once is awaited as long as its repeats would take.
     const double waits = LeavesOnce(port, line.waiting.front()) ? 1.0 + timing.Retry : 1;
-    if (kit::Passed(now, line.lastSend, waits * timing.RetryTime)) CloseLine(port);
+    if (IsCut(port, now))
+      DropUnheard(port.commid);
+    else if (kit::Passed(now, line.lastSend, waits * timing.RetryTime))
+      CloseLine(port);
     return;
   }
   if (!kit::Passed(now, line.lastSend, timing.WaitTime - kTickJitter)) return;
@@ -212,7 +241,7 @@ void SendNext(Port& port, double now) {
             next.secret ? HeadOf(next.text) : next.text);
   PrintFirstLine(port, "发送", next.text, 511);
   if (!port.forwarding) return line.waiting.pop_front();
-  if (line.failedTries > 0) CountLostSync(port);
+  if (next.failedTries > 0) CountLostSync(port);
   line.m_iSendCmdIdx = SentType(port, next);
   line.inFlight = true;
 }
@@ -227,7 +256,6 @@ void CloseLine(Port& port) {
 void Redial(Port& port) {
   port.line.waiting.clear();
   port.line.inFlight = false;
-  port.line.failedTries = 0;
   CloseLine(port);
   SioParam[port.commid].iCreateFailCnt = 0;  // no rest before the call
 }

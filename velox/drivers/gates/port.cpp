@@ -41,6 +41,16 @@ Port* ForwarderOf(const Port& port) {
   return peer != nullptr && peer->forwarding && peer->smzzj == port.smzzj ? peer : nullptr;
 }
 
+std::vector<Port*> LinesOf(Port& port) {
+  const SIO_PARAM_DEF& own = SioParam[port.commid];
+  const int number = own.MasterPort == port.commid ? own.SlavePort : own.MasterPort;
+  Port* other = number != port.commid ? PortOf(number) : nullptr;
+  if (other == nullptr || other->smzzj != port.smzzj || other->forwarding != port.forwarding ||
+      SioParam[number].MasterPort != own.MasterPort || SioParam[number].SlavePort != own.SlavePort)
+    return {&port};
+  return {&port, other};
+}
+
 std::vector<Port*> CollectorsLike(const Port& port) {
   std::vector<Port*> all;
   for (int i = 0; i < GetValidPortNum(); ++i) {

@@ -76,6 +76,7 @@ struct Outgoing {
   int gate = 0;
   bool secret = false;   // its body holds a key
   bool command = false;  // made of Downlink::command
+  unsigned failedTries = 0;
 };
 
 struct Line {
@@ -87,7 +88,6 @@ struct Line {
   std::deque<Outgoing> waiting;
   bool inFlight = false;  // the first of them
   int m_iSendCmdIdx = 0;  // its packet type
-  unsigned failedTries = 0;
   double lastSend = 0;
 };
 
@@ -187,6 +187,8 @@ using Gate = CPSBDEVDEF;
 Port* PortOf(int commid);  // null unless it is a gate-relay port with its record
 // The peer, if it is a forwarding port of the same driver.
 Port* ForwarderOf(const Port& port);
+// The port, and behind it the other line of its pair, if it has one.
+std::vector<Port*> LinesOf(Port& port);
 // The collecting ports of the same driver, in the order of the configuration.
 std::vector<Port*> CollectorsLike(const Port& port);
 bool RunsMqtt(int commid);

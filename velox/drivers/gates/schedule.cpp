@@ -2,6 +2,8 @@
 // One without a peer plays its gates: registrations, keys, then status, records and pictures.
 #include "drivers/gates/schedule.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/platform/downlink.h"
@@ -194,10 +196,12 @@ void PrintPeer(Port& port) {
 
 // Whether the platform still owes the terminal of this port an answer.
 bool IsAwaited(const Port& port) {
-  const Port* peer = ForwarderOf(port);
-  if (peer == nullptr || !peer->line.inFlight) return false;
-  const Outgoing& asked = peer->line.waiting.front();
-  return asked.from == port.commid && asked.connection == port.line.connection;
+  Port* peer = ForwarderOf(port);
+  return peer != nullptr && std::ranges::any_of(LinesOf(*peer), [&port](const Port* carrying) {
+           const Line& line = carrying->line;
+           return line.inFlight && line.waiting.front().from == port.commid &&
+                  line.waiting.front().connection == port.line.connection;
+         });
 }
 
 void Collect(Port& port, double now) {

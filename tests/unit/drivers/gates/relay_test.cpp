@@ -10,6 +10,7 @@
 #include "drivers/gates/platform/offline.h"
 #include "drivers/gates/terminal/registry.h"
 #include "gatebench.h"
+#include "support/deafpeer.h"
 
 // A sync to flash takes long: here, as long as a test holds the flash. It may fail, too.
 static std::mutex flash;
@@ -159,6 +160,85 @@ TEST(GateRelay, ATerminalThatAsksAgainIsAnsweredOnItsNewConnection) {
     EXPECT_EQ(Target(bench.next(1)), "/exdu");
     bench.reply(kAccepted, 1);
     EXPECT_EQ(bench.next(1), "");
+  }
+}
+
+// The terminal's port names line 1.
+TEST(GateRelay, OfAPairTheLineInUseTakesAllPassages) {
+  for (const int version : {-1, 0}) {
+    SCOPED_TRACE(version);
+    BenchPort line = GateLine{1, true, version};
+    line.pair = "2,3";
+    GateBench bench({GateLine{2, false, version}, line, line});
+    const auto passes = [&bench](int commid, const std::string& body) {
+      EXPECT_EQ(bench.nextBody(commid), body);
+      bench.reply(kAccepted, commid);
+      EXPECT_THAT(bench.nextBody(), HasSubstr(kAccepted));
+    };
+    bench.post("/endu", "{1}");
+    EXPECT_EQ(bench.nextBody(1), "{1}");
+    bench.post("/exdu", "{2}");
+    bench.close(1);
+    bench.run(60ms);
+    for (const char* body : {"{1}", "{2}"}) passes(2, body);
+    bench.post("/endu", "{3}");
+    passes(2, "{3}");
+    bench.open(1);  // it may be cut again at any time
+    bench.post("/endu", "{4}");
+    passes(2, "{4}");
+
+    // One that ends each connection doesn't go round for ever.
+    bench.post("/endu", "{5}");
+    int sends = 0;
+    for (int i = 0; i < 20; ++i)
+      for (const int commid : {1, 2})
+        if (!bench.next(commid, 30ms).empty()) ++sends, bench.hangUp(commid);
+    EXPECT_EQ(sends, 3);
+  }
+}
+
+// The platform may take half a minute for its answer, but a line that it doesn't hear is cut.
+TEST(GateRelay, OfAPairALineThatCarriesNothingIsLeftSoon) {
+  BenchPort line = GateLine{1, true, -1};
+  line.pair = "2,3";
+  line.retryTime = 30;
+  GateBench bench({GateLine{2, false, -1}, line, line});
+  DeafPeer lost;
+  SioParam[1].CommSock = lost.deadLine();
+  lost.accept();
+  bench.post("/endu", "{1}");
+  EXPECT_EQ(bench.nextBody(1), "{1}");
+  ASSERT_EQ(bench.nextBody(2, 6s), "{1}");
+  EXPECT_LT(lost.hears().size(), 10000u);  // it doesn't arrive later as well
+  bench.open(1);
+  EXPECT_EQ(bench.next(1, 20s), "");
+  bench.reply(kAccepted, 2);
+  EXPECT_THAT(bench.nextBody(), HasSubstr(kAccepted));
+}
+
+// While line 1 is cut, the platform hears the other one only.
+TEST(GateRelay, BothLinesOfAPairTellWhatTheTerminalsHaveSaid) {
+  BenchPort line = GateLine{1, true, 0, "0,1,0,0,1"};
+  line.pair = "2,3";
+  GateBench bench({GateLine{2, false, 0}, line, line});
+  bench.port().key[kPersonExit] = "K";
+  std::string last;
+  for (int period = 0; period < 6; ++period) {
+    bench.post("/ugs", R"({"Md5Info":"cb8f8750e3b355eb3b44aacb55e5e41c",)"
+                       R"("BaseInfo":{"GateNo":"PO","Status":7,"UpdateTime":"t"}})");
+    for (const int commid : {1, 2}) {
+      last = Target(bench.next(commid, 1100ms));
+      bench.reply(kAccepted, commid);
+    }
+  }
+  EXPECT_THAT(last, HasSubstr("&GateNo=PO&IOTStatus=0&Status=7"));
+
+  bench.get("/gsk?RegionNo=R2&GateNo=G7&GateType=1");
+  EXPECT_THAT(bench.next(1), HasSubstr("/gsk"));
+  bench.reply(kAccepted, 1);
+  for (const int commid : {1, 2}) {
+    EXPECT_EQ(bench.port(commid).m_szRegionNo, "R2");
+    EXPECT_EQ(bench.port(commid).key[kEntry], "K");
   }
 }
 

@@ -296,14 +296,12 @@ void TakeCommand(Port& port, double now) {
   for (int turn = 0; turn < kMostDroppedATick; ++turn) {
     if (!downlink.command && !TakeFromRing(port, now)) return;
     if (!downlink.command) continue;
-    const bool first = !line.waiting.empty() && line.waiting.front().command;
-    const bool hasLeft = first && line.inFlight;
+    const bool hasLeft = line.inFlight && line.waiting.front().command;
     const std::string why = WhyItFails(port, hasLeft, now);
     if (why.empty()) return;
     if (hasLeft) CloseLine(port);  // to a late answer
     if (!downlink.command) continue;
     std::erase_if(line.waiting, [](const Outgoing& request) { return request.command; });
-    if (first) line.failedTries = 0;
     Refuse(port, why);
   }
 }

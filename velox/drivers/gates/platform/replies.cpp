@@ -138,9 +138,10 @@ void ProvCpsbSmzzj_cJson_to_struct(Port& port, const Outgoing& request, int kind
     const int lane = kind - smzzj::kKey;
     Store(port.secret[lane], json, 31);
     const bool brings = code == kSuccess && json["Content"].text();
-    port.key[lane] = brings ? TextIn(json["Content"], kLongestKey) : "";
+    const std::string key = brings ? TextIn(json["Content"], kLongestKey) : "";
+    for (Port* line : LinesOf(port)) line->key[lane] = key;
     Port* asker = PortOf(request.from);
-    if (brings && asker != nullptr) asker->key[lane] = port.key[lane];
+    if (brings && asker != nullptr) asker->key[lane] = key;
   } else {
     PlatformCall& call = gate.sent[smzzj::TopicOf(kind)];
     Store(call, json, 31);

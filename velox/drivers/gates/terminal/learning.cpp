@@ -1,5 +1,8 @@
 #include "drivers/gates/terminal/learning.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/text/format.h"
 #include "device/localio.h"
 #include "drivers/gates/texts.h"
@@ -59,17 +62,19 @@ void Learn(Port& port, Port* peer, const http::Message& request, Occasion occasi
       Note(port.commid, kNote, "对端端口没有配置为期望的MQTTPUBSUB规约");
   };
 
+  std::vector<Port*> owners{&port};
+  if (peer != nullptr) std::ranges::copy(LinesOf(*peer), std::back_inserter(owners));
+
   const auto region = NumberIn(request, "RegionNo");
   if (!region) return;
-  for (Port* owner : {&port, peer})
-    if (owner != nullptr)
-      Replace(port, *owner, owner->m_szRegionNo, *region, kLongestRegion, lesson.when, "区域号");
+  for (Port* owner : owners)
+    Replace(port, *owner, owner->m_szRegionNo, *region, kLongestRegion, lesson.when, "区域号");
   checkCloud();
 
   const auto number = NumberIn(request, "GateNo");
   if (!number) return;
-  for (Port* owner : {&port, peer}) {
-    if (owner == nullptr || owner->gates.empty()) continue;
+  for (Port* owner : owners) {
+    if (owner->gates.empty()) continue;
     // This one text has a doubled character, unless the number ends the line.
     const bool doubled = registers && lane == kPersonBoth && owner == &port &&
                          !request.firstLine().ends_with("GateNo=" + *number);

@@ -9,11 +9,12 @@ namespace {
 Flavour FlavourOf(const Port& port) { return port.smzzj ? Flavour::kTurnstile : Flavour::kPlate; }
 
 bool Relay(const Port& port, Port& peer, std::string text, int type, const std::string& maker) {
-  for (Outgoing& waiting : peer.line.waiting) {
-    if (waiting.from != port.commid || waiting.text != text) continue;
-    waiting.connection = port.line.connection;
-    return false;
-  }
+  for (Port* line : LinesOf(peer))
+    for (Outgoing& waiting : line->line.waiting) {
+      if (waiting.from != port.commid || waiting.text != text) continue;
+      waiting.connection = port.line.connection;
+      return false;
+    }
   Queue(peer,
         {.text = std::move(text),
          .from = port.commid,
@@ -43,11 +44,13 @@ void RelayKeyRequest(const Port& port, Port& peer, const http::Message& request,
 
 bool RelayPost(const Port& port, Port& peer, const http::Message& request, const char* suffix,
                int type) {
-  if (peer.m_iIOTGateStatus > 2) {
-    peer.m_iIOTGateStatusChangeFlag = true;
-    peer.m_szIOTGateUpdateTime = LocalSeconds();
+  for (Port* line : LinesOf(peer)) {
+    if (line->m_iIOTGateStatus > 2) {
+      line->m_iIOTGateStatusChangeFlag = true;
+      line->m_szIOTGateUpdateTime = LocalSeconds();
+    }
+    line->m_iIOTGateStatus = 0;
   }
-  peer.m_iIOTGateStatus = 0;
   const bool imageOrPerson = port.smzzj && Contains("/viu /vis /endx", suffix);
   return Relay(
       port, peer,

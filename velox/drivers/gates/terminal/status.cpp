@@ -69,10 +69,11 @@ Verdict TakeDeviceStatus(Port& port, const http::Message& request, std::string& 
 
   port.m_szGateUpdateTime = time;
   if (const auto text = base["Description"].text()) port.m_szGateDescription = text->substr(0, 64);
-  if (Port* peer = ForwarderOf(port)) {
-    peer->m_iIOTGateStatus = 0;
-    peer->m_iGateStatus[gateNo] = *status;
-  }
+  if (Port* peer = ForwarderOf(port))
+    for (Port* line : LinesOf(*peer)) {
+      line->m_iIOTGateStatus = 0;
+      line->m_iGateStatus[gateNo] = *status;
+    }
   return Verdict::kBelieved;
 }
 
