@@ -269,18 +269,22 @@ bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
   return true;
 }
 
-// In each tick a frame of those that begin anew, beside all else.
+// Those that begin anew leave as fast as the host reads, or he would never get a long one over a
+// link that ends again and again. Half of the places are for all else.
 void SendRecordsAgain(int commid, LRWORKSPROTECTPORTPARAM& param) {
   if (param.records.empty()) return;
   const bool allHasLeft =
       SingleListHaveData(&param.m_sVeloxData) == 0 && SioParam[commid].iWriteDataNo == 0;
   param.records.forget(allHasLeft && !HasUnheard(commid));
-  const std::vector<BYTE>* message = param.records.next();
-  if (message == nullptr) return;
-  RTUMSG data;
-  std::memcpy(&data, message->data(), message->size());
-  if (NameForHost(data, data.MsgLen) >= 0)
-    kit::SendProtectMessage(commid, {data.MsgData, data.MsgLen});
+  while (SioParam[commid].iWriteDataNo < kBacklog / 2) {
+    const std::vector<BYTE>* message = param.records.next();
+    if (message == nullptr) return;
+    RTUMSG data;
+    std::memcpy(&data, message->data(), message->size());
+    if (NameForHost(data, data.MsgLen) >= 0 &&
+        !kit::SendProtectMessage(commid, {data.MsgData, data.MsgLen}))
+      return param.records.beginAnew();
+  }
 }
 
 bool SendEvent(int commid, const LRWORKSPROTECTPORTPARAM& param) {
