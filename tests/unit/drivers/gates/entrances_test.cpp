@@ -179,17 +179,24 @@ TEST_F(Entrances, AnExchangedTurnstileIsNotOpenedAtItsNewPlace) {
   const std::string old = "1,OLD,1,3,2,0,900,10.0.0.1\n", moved = "2,T2,2,3,2,0,900,10.0.0.1\n";
   for (const std::string& list : {old, old + moved, moved + old}) {
     SCOPED_TRACE(list);
-    const bool isAlone = list == old;
     bench.write("/opt/reg_cpsbsmzzj_data", list);
     restart();
-    EXPECT_EQ(opens(2, 1), "10.0.0.0");  // whoever stands there now
-    EXPECT_EQ(opens(2, 7), isAlone ? "10.0.0.0" : "nothing");
+    for (const int number : {1, 7}) EXPECT_EQ(opens(2, number), "nothing");
     registers(0, "NEW", 1);
-    if (!isAlone) passes(1, "T2");
+    if (list != old) passes(1, "T2");
     EXPECT_EQ(opens(2, 1), "10.0.0.0");
     restart();
     EXPECT_EQ(opens(2, 1), "10.0.0.0");
   }
+}
+
+TEST_F(Entrances, TurnstilesWhoseEntrancesHaveChangedPlacesOpenOnceTheyHaveSpoken) {
+  bench.write("/opt/reg_cpsbsmzzj_data", "1,T1,1,3,2,0,900,10.0.0.1\n2,T2,2,3,2,0,900,10.0.0.0\n");
+  restart();
+  EXPECT_EQ(opens(2, 1), "nothing");
+  passes(1, "T1");
+  EXPECT_EQ(opens(2, 1), "10.0.0.1");
+  EXPECT_EQ(opens(2, 2), "nothing");
 }
 
 // Its numbers were the old one's, or others.

@@ -168,25 +168,24 @@ Port* DownlinkOf(const Port& port) {
   return PortOf(found->second);
 }
 
-// An entrance that lets in another address than before has another gate, or its gate has moved.
+Server ServerOf(const REG_PARAM_CTRL& gate) { return {gate.HttpServerIp, gate.HttpServerPort}; }
+
+// Else another gate stands at its entrance now, or it has a new address.
 bool IsLetIn(const REG_PARAM_CTRL& gate) {
   if (gate.heard != 0 || !IsPort(gate.commid)) return true;
   const SIO_PARAM_DEF& entrance = SioParam[gate.commid];
   return entrance.NetType != NET_TCP_SERVER || entrance.NetCommIpAddr == gate.HttpServerIp;
 }
 
-// Where the gate is now. Address 0: nobody knows, or another one has taken its place.
-Server ServerOf(const REG_PARAM_CTRL& gate) {
-  if (gate.HttpServerIp == 0 || IsLetIn(gate)) return {gate.HttpServerIp, gate.HttpServerPort};
-  const bool isReplaced = std::ranges::any_of(reg_gate_list, [&gate](const REG_PARAM_CTRL& other) {
+bool IsReplaced(const REG_PARAM_CTRL& gate) {
+  return std::ranges::any_of(reg_gate_list, [&gate](const REG_PARAM_CTRL& other) {
     return other.commid == gate.commid && other.HttpServerIp != 0 && IsLetIn(other);
   });
-  return {isReplaced ? 0 : SioParam[gate.commid].NetCommIpAddr, gate.HttpServerPort};
 }
 
 // Without a downlink port: by any.
 bool IsCalledBy(const Port* downlink, const REG_PARAM_CTRL& gate) {
-  const Port* port = ServerOf(gate).address != 0 ? PortOf(gate.commid) : nullptr;
+  const Port* port = gate.HttpServerIp != 0 && IsLetIn(gate) ? PortOf(gate.commid) : nullptr;
   const Port* caller = port != nullptr ? DownlinkOf(*port) : nullptr;
   return caller != nullptr && (downlink == nullptr || caller == downlink);
 }
@@ -388,6 +387,7 @@ std::string DialGate(Port& downlink) {
   const Command& command = *downlink.downlink.command;
   std::optional<Server> named, unnumbered, silent;
   unsigned heard = 0;
+  const REG_PARAM_CTRL* lost = nullptr;
   for (const REG_PARAM_CTRL& gate : reg_gate_list) {
     const Port* port = PortOf(gate.commid);
     if (port == nullptr || DownlinkOf(*port) != &downlink) continue;
@@ -400,19 +400,22 @@ std::string DialGate(Port& downlink) {
         silent = Server{link.NetCommIpAddr, gate.HttpServerPort};
       continue;
     }
-    const Server server = ServerOf(gate);
-    if (server.address == 0) continue;
-    if (gate.GatePort == 0 && gate.GateChannel == 0) unnumbered = server;
-    if (!isMeant) continue;
-    // An entry and an exit may share both numbers: then the one that spoke last is meant.
     if (!IsLetIn(gate)) {
-      silent = server;
-    } else if (!named || gate.heard > heard) {
-      named = server;
+      if (!IsReplaced(gate)) lost = &gate;
+      continue;
+    }
+    if (gate.GatePort == 0 && gate.GateChannel == 0) unnumbered = ServerOf(gate);
+    // An entry and an exit may share both numbers: then the one that spoke last is meant.
+    if (isMeant && (!named || gate.heard > heard)) {
+      named = ServerOf(gate);
       heard = gate.heard;
     }
   }
   if (!named) named = silent;
+  // It may be any other one's place now. Whoever stands there will tell.
+  if (!named && lost != nullptr)
+    return Format("port %d lets in another turnstile than before, and has heard none yet",
+                  lost->commid + 1);
   // One that has told no numbers may have any, once no entrance is left that may have them. Else
   // another cloud's count, too: in an older version's list they may stand in place of this one's.
   const Port* unheard = unnumbered ? SilentEntrance(downlink) : nullptr;
