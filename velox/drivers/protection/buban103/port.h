@@ -13,6 +13,7 @@
 #include "driverkit/disturbances/comtrade.h"
 #include "driverkit/jobs/worker.h"
 #include "driverkit/line/ft12.h"
+#include "drivers/protection/buban103/presence.h"
 #include "drivers/protection/buban103/values.h"
 #include "drivers/protection/refused.h"
 #include "records/ports.h"
@@ -103,6 +104,7 @@ struct DEVDEF : Device {
   std::optional<double> statesSince;  // when it was asked for these, until it tells them or ends
   bool readsFirst = false;            // before it is asked for them again
   bool ignoresClock = false;  // so it gets it at the regular times only, and no more when linked
+  Presence presence;          // while it shares its link
   bool pollOwed = false;      // a request went last, perhaps before a reset
   double interrogatedAt = 0;
   std::optional<double> readingSince;  // a group's last frame hasn't come

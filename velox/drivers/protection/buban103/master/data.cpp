@@ -216,7 +216,9 @@ void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame) {
   const Asdu asdu{plain};
   if (asdu.size() < 6) return;
   const auto storing = protection::Brings(port.commid, device.index, asdu);
-  if (protection::TellsStates(asdu)) {
+  const bool states = protection::TellsStates(asdu);
+  device.interrogationDue |= device.presence.tells(asdu.cot() == iec103::kCyclic, states);
+  if (states) {
     device.statesSince.reset();
     device.states.hears(true, TimeEx2());
   }

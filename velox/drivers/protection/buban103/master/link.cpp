@@ -179,6 +179,7 @@ void LetGo(Port& port, double now) {
   for (DEVDEF& device : port.m_psDev) {
     device.ignoresClock = false;
     device.interrogation = {};
+    device.presence.forget();
     FailHostCommand(port, device);
     FailPassedWrites(port, device);
   }

@@ -13,8 +13,6 @@ constexpr int kSharedBurst = 8;     // while others have long waited for theirs
 constexpr double kLongWait = 10;    // seconds; who isn't asked turns invalid
 constexpr double kUnasked = 60;     // seconds for which values stand that nobody asks for
 constexpr double kReplaced = 3600;  // of silence
-// Some need a minute to begin with their states. Asked again, they would begin anew.
-constexpr double kLongestStart = 90;
 // Of some each poll is lost at first, and calls for an interrogation.
 constexpr double kLackedRest = 30;
 
@@ -55,6 +53,7 @@ bool IsRead(const DEVDEF& device, const GROUPDEF& group) {
 void AskForStates(Port& port, DEVDEF& device, double now) {
   device.statesSince = now;
   device.states.leaves();
+  device.presence.interrogated();
   device.readsFirst = true;
   if (device.ProtocolVersion == Family::kMalata) return Malata103_MakeAllQuery_asdu21(port, device);
   MakeBuban103LinkCommand(port, device, iec103::Interrogation(device.m_u8DevAddr, ++device.scan),
@@ -175,6 +174,11 @@ int LongestBurst(Port& port, double now) {
   return waits && kit::Passed(now, station->lastExchange, kLongWait) ? kSharedBurst : kLongestBurst;
 }
 
+void Lose(const Port& port, DEVDEF& device) {
+  kit::BroughtBy(port.commid, device.index).lose(port.commid);
+  device.states = {};
+}
+
 }  // namespace
 
 void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
@@ -242,11 +246,14 @@ void EndExchange(Port& port, Station& station, int function, double now) {
   const bool record = std::ranges::any_of(
       station.relays, [](const DEVDEF* device) { return device->transfer.running(); });
   if (reset || record || since == 0 || now <= since) return;
-  for (const DEVDEF* device : station.relays) {
+  for (DEVDEF* device : station.relays) {
     // Nor could it tell anything while others had the line.
-    const double silence = SilenceOf(port, *device);
-    kit::BroughtBy(port.commid, device->index)
-        .look(port.commid, std::min(now - since, silence / 2), silence);
+    const double silence = SilenceOf(port, *device), seconds = std::min(now - since, silence / 2);
+    kit::BroughtBy(port.commid, device->index).look(port.commid, seconds, silence);
+    if (station.relays.size() == 1) continue;
+    const Presence::Step step = device->presence.passes(seconds, silence);
+    device->interrogationDue |= step == Presence::kAsk;
+    if (step == Presence::kDead) Lose(port, *device);
   }
 }
 
@@ -274,10 +281,7 @@ void WatchStations(Port& port, double now) {
     if (!station.watch.owes) station.watch.forget(now);  // nobody has asked it, so it needn't rest
     station.unlink();
     ShowStation(port, station, false);
-    for (DEVDEF* device : station.relays) {
-      kit::BroughtBy(port.commid, device->index).lose(port.commid);
-      device->states = {};
-    }
+    for (DEVDEF* device : station.relays) Lose(port, *device);
   }
   port.report.tick(port.commid, now, static_cast<int>(port.m_psDev.size()), [&](int i) {
     const DEVDEF& device = port.m_psDev[i];
