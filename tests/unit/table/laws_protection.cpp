@@ -124,19 +124,20 @@ constexpr BYTE kInterrogation = 7, kGeneralCommand = 20, kGenericCommand = 21;
 constexpr BYTE kClass1 = 10, kClass2 = 11;
 
 // It tells its two measurands at each class 2 poll. What it says to interrogations, reads and
-// controls waits for class 1 polls. A frame that comes again, with its frame-count bit unchanged,
-// gets the same answer.
+// controls waits for class 1 polls, and so does the new state of its breaker. A frame that comes
+// again, with its frame-count bit unchanged, gets the same answer.
 Frame AnswerSerialRelay(const Frame& request, int) {
   struct Relay {
     Frame last, reply;
     std::deque<Frame> tells;
+    BYTE breaker = 1;  // open
   };
   static std::map<BYTE, Relay> relays;
   const bool fixed = request[0] == 0x10;
   const BYTE address = request[fixed ? 2 : 5], function = request[fixed ? 1 : 4] & 15;
   Relay& relay = relays[address];
   if (fixed && function != kClass1 && function != kClass2) {
-    relay = {};
+    relay = {.breaker = relay.breaker};
     return LinkFrame(kYes, request);
   }
   if (relay.last == request) return relay.reply;
@@ -147,13 +148,15 @@ Frame AnswerSerialRelay(const Frame& request, int) {
   if (!fixed) {
     const Frame asdu(request.begin() + 6, request.end() - 2);
     if (asdu[0] == kInterrogation) {
-      relay.tells.push_back({1, 0x81, 9, address, 160, 16, 1, 0, 0, 0, 0, asdu[6]});
+      relay.tells.push_back({1, 0x81, 9, address, 160, 16, relay.breaker, 0, 0, 0, 0, asdu[6]});
       relay.tells.push_back({8, 0x81, 10, address, 255, 0, asdu[6]});
     } else if (asdu[0] == kGenericCommand) {
       relay.tells.push_back(
           {10, 0x81, 42, address, 254, 241, asdu[6], 1, 7, 1, 1, 3, 1, 1, address});
     } else if (asdu[0] == kGeneralCommand) {
-      relay.tells.push_back({1, 0x81, 20, address, asdu[4], asdu[5], asdu[6], 0, 0, 0, 0, asdu[7]});
+      relay.breaker = asdu[6];
+      relay.tells.push_back({1, 0x81, 20, address, 160, 16, relay.breaker, 0, 0, 0, 0, asdu[7]});
+      relay.tells.push_back({1, 0x81, 12, address, 160, 16, relay.breaker, 0, 0, 0, 0, 0});
     }
     return says(kYes);
   }
@@ -201,12 +204,12 @@ const bool added = AddLawRows({
      .operates = [](const Frame& request) { return request[2] == kExecute; },
      .starts = 8},
     {.protocol = "BUBAN103",
-     .settings = "0,10,1,32,0,0,1,0,1,255,10,3,1,,r,1,0,0,1,0,2,,bare,0,0,0,2,0,3,,r,4,0,0,3,0,end",
-     .four = "0,10,1,32,0,0,1,0,1,255,10,4,1,,r,1,0,0,1,0,2,,bare,0,0,0,2,0,3,,r,4,0,0,3,0,"
-             "4,,r,7,0,0,4,0,end",
+     .settings = "0,10,1,32,0,0,1,0,1,255,10,3,1,,r,1,1,0,1,0,2,,bare,0,0,0,2,0,3,,r,4,3,0,3,0,end",
+     .four = "0,10,1,32,0,0,1,0,1,255,10,4,1,,r,1,1,0,1,0,2,,bare,0,0,0,2,0,3,,r,4,3,0,3,0,"
+             "4,,r,7,4,0,4,0,end",
      .files = {{"inf/r.inf",
-                "3,YC,9,160,148,1\r\n,,9,160,148,2\r\n,,10,,,,7,1,3,1\r\n1,GROUP,7,128\r\n1,YK,20,"
-                "160,16\r\n"},
+                "1,YX,1,160,16\r\n3,YC,9,160,148,1\r\n,,9,160,148,2\r\n,,10,,,,7,1,3,1\r\n"
+                "1,GROUP,7,128\r\n1,YK,20,160,16\r\n"},
                {"inf/bare.inf", "1,YK,20,160,16\r\n"}},
      .shows = "111333..",
      .controls = "123",
