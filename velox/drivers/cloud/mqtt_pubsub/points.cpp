@@ -16,6 +16,8 @@
 namespace pubsub {
 namespace {
 
+constexpr BYTE kShownOld = 2;  // a change flag: the cloud has an old value in place of a newer one
+
 struct Run {
   int first;
   int end;
@@ -142,7 +144,8 @@ SIO_PARAM_VELOX_DEF& ServedTables(const Port& port) {
 }
 
 bool HasChanged(const Port& port, const Point& point) {
-  return point.valid && ChangeFlagOf(port, point) != 0;
+  const BYTE flag = ChangeFlagOf(port, point);
+  return flag == kShownOld || (point.valid && flag != 0);
 }
 void ForgetChange(const Port& port, const Point& point) { ChangeFlagOf(port, point) = 0; }
 
@@ -155,7 +158,7 @@ bool Said::changeAgain(const Port& port) const {
   for (const auto& [kind, served, number] : numbers_) {
     const Point point{kit::SourceOf(port.commid, kind, served), kind, 0, served};
     if (point.number() == number) continue;
-    ChangeFlagOf(port, point) = 1;
+    ChangeFlagOf(port, point) = kShownOld;
     any = true;
   }
   return any;

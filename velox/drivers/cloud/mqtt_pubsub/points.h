@@ -47,7 +47,8 @@ std::vector<Point> PointsOf(const Port& port, const Device& device,
 // The tables that the port serves, with their change flags: of a pair, its master's.
 SIO_PARAM_VELOX_DEF& ServedTables(const Port& port);
 // Whether the point has changed since its change was told to be done with. Documents have no sign
-// for one that has turned invalid, so its change waits until it is valid again.
+// for one that has turned invalid, so its change waits until it is valid again, unless an old value
+// has arrived behind a newer one.
 bool HasChanged(const Port& port, const Point& point);
 void ForgetChange(const Port& port, const Point& point);
 

@@ -173,11 +173,12 @@ TEST(CloudPort, WhatExistsOnceWaitsForTheBrokersWord) {
 }
 
 // A breaker goes on and off again, and the platform throws the first word away. It is told all the
-// same, and isn't the last one.
+// same, and isn't the last one, also when its device has died meanwhile.
 TEST(CloudPort, AnOldStateIsFollowedByTheNewOne) {
   const char* cases[] = {"qrlm_v2,1,factory/onoff,,,600", "qrlm_v2,1,factory/warning",
                          "dovcommon,1,dov,,5,600"};
-  for (const char* device : cases) {
+  for (int i = 0; i < 6; ++i) {
+    const char* device = cases[i / 2];
     SCOPED_TRACE(device);
     CloudBench bench{{.devices = {device}}};
     bench.run(5s);
@@ -192,6 +193,8 @@ TEST(CloudPort, AnOldStateIsFollowedByTheNewOne) {
     EXPECT_THAT(moves(3), HasSubstr(on));
     bench.confirming = true;
     EXPECT_THAT(moves(2), HasSubstr(off));
+    if (i % 2 == 1)
+      for (const PNT_KIND kind : {PNT_AI, PNT_DI}) kit::MarkInvalid(0, kind, 0, 1);
     bench.loseUnconfirmed();
     bench.run(5s);
     const std::string sent = bench.published();
