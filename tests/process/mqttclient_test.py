@@ -1,5 +1,7 @@
 """The MQTT client against mosquitto, and against brokers that misbehave."""
 
+import collections
+import itertools
 import os
 import pathlib
 import select
@@ -57,13 +59,15 @@ class Client:
 
 class Peer(threading.Thread):
     """A broker by the book, but that it may stop reading (`reads`) or answering (`answers`). It
-    throws away what is published on `ignored`, and refuses subscriptions where `subscribes` is off.
+    throws away what is published on `ignored`, and the first `unheard` unsubscriptions. Whether it
+    grants a subscription is grants(topic, how often it was asked before); None throws it away, too.
     What is published on "slow" it confirms behind the fifth unsubscription."""
 
-    def __init__(self, listener, version, ignored=b"-", subscribes=True):
+    def __init__(self, listener, version, ignored=b"-", grants=lambda *_: True, unheard=0):
         super().__init__(daemon=True)
         self.listener, self.version = listener, version
-        self.ignored, self.subscribes = ignored, subscribes
+        self.ignored, self.grants, self.unheard = ignored, grants, unheard
+        self.asked, self.granted = [], set()  # topics
         self.late, self.questions = b"", 0
         self.reads = self.answers = True
         self.start()
@@ -80,14 +84,13 @@ class Peer(threading.Thread):
                 wait_for(lambda: self.reads, "the end of the stall")
                 topic = 2 + int.from_bytes(body[:2], "big")
                 nothing = more and b"\0\x11"  # there was no such subscription
-                granted = b"\0" if self.subscribes else b"\x87" if more else b"\x80"
                 answer = {1: (0x20, b"\0\0" + more), 3: (0x40, body[topic:topic + 2]),
-                          8: (0x90, body[:2] + more + granted), 10: (0xB0, body[:2] + nothing),
-                          12: (0xD0, b"")}
-                if first >> 4 == 3 and body[2:topic] == b"slow":
+                          10: (0xB0, body[:2] + nothing), 12: (0xD0, b"")}
+                if first >> 4 == 8:
+                    self._subscribe(stream, body[:2] + more, body[len(more) + 4:-1].decode())
+                elif first >> 4 == 3 and body[2:topic] == b"slow":
                     self.late = broker._packet(*answer[3])
-                elif self.answers and first != 0x30 and not (first >> 4 == 3 and
-                                                             body[2:topic] == self.ignored):
+                elif self._hears(first, body[2:topic]):
                     stream.send(broker._packet(*answer[first >> 4]))
                 self.questions += first >> 4 == 10
                 if self.late and self.questions == 5:
@@ -95,6 +98,20 @@ class Peer(threading.Thread):
                     self.late = b""
         except ConnectionError:
             pass
+
+    def _hears(self, first, topic):
+        if first >> 4 == 10 and self.questions < self.unheard:
+            return False
+        return self.answers and first != 0x30 and not (first >> 4 == 3 and topic == self.ignored)
+
+    def _subscribe(self, stream, head, topic):
+        grants = self.grants(topic, self.asked.count(topic)) if self.answers else None
+        self.asked.append(topic)
+        if grants:
+            self.granted.add(topic)
+        if grants is not None:
+            refusal = b"\x87" if self.version == "5" else b"\x80"
+            stream.send(broker._packet(0x90, head + (b"\0" if grants else refusal)))
 
 
 class Connection(unittest.TestCase):
@@ -317,10 +334,39 @@ class Trouble(unittest.TestCase):
             with self.subTest(version), sandbox.listen(1883, LOCAL) as listener, \
                     Client("-V", version, "--quiet", setup="mkdir /opt/app") as client:
                 log = pathlib.Path(f"/proc/{client.process.pid}/root/opt/app/veloxrunning.log")
-                Peer(listener, version, subscribes=False)
+                Peer(listener, version, grants=lambda *_: False)
                 wait_for(lambda: client.ask("state") == "1 0" and
                          "the broker refuses the subscription to down/#" in log.read_text(),
                          "the refusal")
+
+    def test_a_subscription_that_is_not_granted_at_once_is_asked_for_again(self):
+        for version, first in itertools.product(VERSIONS, (False, None)):
+            with self.subTest(version, first=first), sandbox.listen(1883, LOCAL) as listener, \
+                    Client("-V", version, "-k", 2, setup="mkdir /opt/app") as client:
+                log = pathlib.Path(f"/proc/{client.process.pid}/root/opt/app/veloxrunning.log")
+                client.ask("subscribe later")
+                at_once = 2 if version == "311" else 1  # so often each leaves behind a first connect
+                peer = Peer(listener, version, grants=lambda topic, count: topic == "later" or
+                            count > at_once or first)
+                wait_for(lambda: "down/#" in peer.granted, "the subscription")
+                self.assertLess(peer.asked.count("later"), peer.asked.count("down/#"))
+                client.ask("state")
+                self.assertEqual(log.read_text().count("the subscription to down/#"), 1)
+
+    def test_a_platform_that_takes_ten_subscriptions_a_second_grants_all(self):
+        with sandbox.listen(1883, LOCAL) as listener, Client("-V", "311", "-k", 2) as client:
+            taken = collections.deque(maxlen=10)
+
+            def grants(*_):
+                if len(taken) == 10 and time.monotonic() < taken[0] + 0.5:
+                    return None
+                taken.append(time.monotonic())
+                return True
+            peer = Peer(listener, "311", grants=grants)
+            topics = {f"down{i}" for i in range(40)}
+            for topic in topics:
+                client.ask(f"subscribe {topic}")
+            wait_for(lambda: topics < peer.granted, lambda: f"all; it has {peer.granted}")
 
     def test_into_reserve_on_a_stalled_line_and_back(self):
         for version in VERSIONS:

@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr std::size_t kMaxNotes = 100;
-constexpr std::size_t kHead = 1000;  // what the library needs for a publish besides, about
+constexpr std::size_t kHead = 1000;  // what the library needs for each besides, about
 
 State& StateOf(void* context) { return *static_cast<State*>(context); }
 
@@ -60,7 +60,7 @@ class Ledger {
     std::size_t bytes = 0;
     std::erase_if(entries_, [&](const auto& entry) {
       if (entry.second.state != &state || entry.second.since >= before) return false;
-      bytes += entry.second.bytes + kHead;
+      bytes += entry.second.memory();
       if (entry.second.receipt) *entry.second.receipt = MqttDelivery::kFailed;
       return true;
     });
@@ -73,6 +73,7 @@ class Ledger {
       if (entry.state != &state) continue;
       all.oldest = std::min(all.oldest, entry.since);
       all.mostBytes = std::max(all.mostBytes, entry.bytes);
+      if (entry.bytes == 0) all.unanswered += entry.memory();
     }
     return all;
   }
@@ -82,9 +83,11 @@ class Ledger {
     State* state;
     std::shared_ptr<std::atomic<MqttDelivery>> receipt;
     std::string topic;
-    bool isAnswered;  // else it is done when the socket has taken it
-    std::size_t bytes;
+    bool isAnswered;    // else it is done when the socket has taken it
+    std::size_t bytes;  // of the payload: 0 for all but publishes
     std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
+
+    std::size_t memory() const { return bytes + topic.size() + kHead; }
   };
   std::mutex mutex_;
   std::map<std::uintptr_t, Entry> entries_;
@@ -103,10 +106,8 @@ void mqtt_onConnect(State& state) {
   MQTT_NOTE(state, "commid=%d connected\n", state.commid + 1);
   // The subscriptions stand in line before the owner can publish what brings an answer.
   const std::lock_guard lock(state.mutex);
-  for (const std::string& topic : state.opts.subTopic)
-    state.errands.push_back({MqttErrand::kSubscribe, topic, state.opts.qos});
-  for (const std::string& topic : state.laterTopics)
-    state.errands.push_back({MqttErrand::kSubscribe, topic, 0});
+  for (const std::string& topic : state.opts.subTopic) AskForTopic(state, topic, state.opts.qos);
+  for (const std::string& topic : state.laterTopics) AskForTopic(state, topic, 0);
   state.refusalTold = 0;
   state.whyRefused.clear();
   state.connected = true;
@@ -188,6 +189,13 @@ void mqtt_onAnswer(void* context, Response*) {
   TheLedger().close(context, MqttDelivery::kDelivered);
 }
 
+template <class Response>
+void mqtt_onSubscribe(void* context, Response*) {
+  std::string topic;
+  State* state = TheLedger().close(context, MqttDelivery::kDelivered, &topic);
+  if (state != nullptr) TopicIsSettled(*state, topic);
+}
+
 // The end of the connection has a code below 0, and a line of its own.
 template <class Failure>
 void mqtt_onSubscribeFailure(void* context, Failure* response) {
@@ -198,10 +206,7 @@ void mqtt_onSubscribeFailure(void* context, Failure* response) {
   if (state == nullptr) return;
   if (!state->opts.quiet)
     std::fprintf(stderr, "commid=%d Subscribe failed, rc %s\n", state->commid, ReasonOf(response));
-  if (refused)
-    MQTT_NOTE(*state,
-              "commid=%d the broker refuses the subscription to %s: no order arrives there\n",
-              state->commid + 1, topic.c_str());
+  if (refused) TopicIsRefused(*state, topic);
 }
 
 void mqtt_onPublish(void* context, MQTTAsync_successData*) {
@@ -231,15 +236,17 @@ int Subscribe(State& state, const MqttErrand& errand) {
   MQTTAsync_responseOptions response = MQTTAsync_responseOptions_initializer;
   response.context = TheLedger().open(state, errand);
   if (state.isVersion5()) {
-    response.onSuccess5 = mqtt_onAnswer;
+    response.onSuccess5 = mqtt_onSubscribe;
     response.onFailure5 = mqtt_onSubscribeFailure;
   } else {
-    response.onSuccess = mqtt_onAnswer;
+    response.onSuccess = mqtt_onSubscribe;
     response.onFailure = mqtt_onSubscribeFailure;
   }
   const char* topic = errand.topic.c_str();
   const int code = MQTTAsync_subscribe(state.client, topic, errand.qos, &response);
   if (code != MQTTASYNC_SUCCESS) TheLedger().close(response.context, MqttDelivery::kPending);
+  if (code == MQTTASYNC_BAD_UTF8_STRING) TopicIsSettled(state, errand.topic);
+  if (errand.kind == MqttErrand::kSubscribeAgain) return code;
   if (code == MQTTASYNC_SUCCESS)
     MQTT_NOTE(state, "commid=%d subscribing to topic %s\n", state.commid + 1, topic);
   else if (!state.opts.quiet)
@@ -353,6 +360,7 @@ void mqtt_trace_callback(MQTTASYNC_TRACE_LEVELS level, char* message) {
 int HandOver(State& state, const MqttErrand& errand) {
   switch (errand.kind) {
     case MqttErrand::kSubscribe:
+    case MqttErrand::kSubscribeAgain:
       return Subscribe(state, errand);
     case MqttErrand::kUnsubscribe:
       return Unsubscribe(state, errand);

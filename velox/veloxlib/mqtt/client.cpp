@@ -120,12 +120,14 @@ void RunErrands(State& state) {
       state.callAt.reset();
       const bool rests = state.resting;
       lock.unlock();
-      if (rests)
+      if (rests) {
         LeaveBroker(state);
-      else if (state.connected)
+      } else if (state.connected) {
         WatchBroker(state);
-      else
+        AskForTopicsAgain(state);
+      } else {
         CallBroker(state);
+      }
       lock.lock();
       continue;
     }
@@ -288,14 +290,16 @@ void MqttClient::subscribe(const std::string& topic) {
   const std::lock_guard lock(state_->mutex);
   const bool isNew = state_->laterTopics.insert(topic).second;
   if (!state_->connected || (!isNew && state_->errands.size() >= kMaxBuffered)) return;
-  state_->errands.push_back({MqttErrand::kSubscribe, topic, 0});
+  AskForTopic(*state_, topic, 0);
   state_->changed.notify_all();
 }
 
 void MqttClient::unsubscribe(const std::string& topic) {
   const std::lock_guard lock(state_->mutex);
-  if (state_->laterTopics.erase(topic) == 0 || !state_->connected) return;
+  if (state_->laterTopics.erase(topic) == 0) return;
   if (std::ranges::count(state_->opts.subTopic, topic) != 0) return;
+  state_->notGranted.erase(topic);
+  if (!state_->connected) return;
   state_->errands.push_back({MqttErrand::kUnsubscribe, topic, 0});
   state_->changed.notify_all();
 }

@@ -11,6 +11,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -18,7 +19,7 @@
 #include "mqtt/client.h"
 
 struct MqttErrand {
-  enum Kind { kPublish, kSubscribe, kUnsubscribe } kind;
+  enum Kind { kPublish, kSubscribe, kSubscribeAgain, kUnsubscribe } kind;
   std::string topic;
   int qos;
   std::string payload;
@@ -33,6 +34,14 @@ struct MqttNote {
   std::string text;
 };
 
+// A subscription that has been asked for.
+struct MqttNotGranted {
+  std::chrono::steady_clock::time_point askAt;  // again
+  std::chrono::steady_clock::duration pause;    // before that
+  int qos = 0;
+  bool isTold = false;  // on this connection
+};
+
 struct MqttClient::State {
   int commid = 0;
   mqt_opts opts;
@@ -45,7 +54,7 @@ struct MqttClient::State {
   std::atomic<int> refusalTold = 0;
   std::thread courier;
   // For watch.cpp: what the broker says to the courier's question, and the last sign of it.
-  MqttReceipt answer;
+  std::shared_ptr<std::atomic<MqttDelivery>> answer;
   std::chrono::steady_clock::time_point asked, settled;  // the last question, and the one before
   std::atomic<std::chrono::steady_clock::time_point> heard;
   std::size_t thrownAway = 0;  // by the broker, on this connection: bytes
@@ -55,6 +64,7 @@ struct MqttClient::State {
   std::condition_variable changed;
   std::deque<MqttErrand> errands;
   std::set<std::string> laterTopics;  // of subscribe()
+  std::map<std::string, MqttNotGranted> notGranted;
   std::deque<MqttMessage> arrived;
   std::size_t arrivedBytes = 0;
   std::deque<MqttNote> notes;
@@ -79,6 +89,7 @@ inline std::size_t SizeOf(const MqttMessage& message) {
 struct MqttUnderWay {
   std::chrono::steady_clock::time_point oldest = std::chrono::steady_clock::time_point::max();
   std::size_t mostBytes = 0;
+  std::size_t unanswered = 0;  // what the library has for questions and subscriptions, in bytes
 };
 
 #define MQTT_NOTE(state, ...) (state).note(__func__, __LINE__, __VA_ARGS__)
@@ -93,6 +104,12 @@ void CallBrokerLater(MqttClient::State& state);
 // watch.cpp
 std::chrono::steady_clock::duration WatchInterval(const MqttClient::State& state);
 void WatchBroker(MqttClient::State& state);
+
+// subscriptions.cpp. The first one needs the mutex.
+void AskForTopic(MqttClient::State& state, const std::string& topic, int qos);
+void TopicIsSettled(MqttClient::State& state, const std::string& topic);  // asks no more
+void TopicIsRefused(MqttClient::State& state, const std::string& topic);
+void AskForTopicsAgain(MqttClient::State& state);
 
 // callbacks.cpp
 void RegisterCallbacks(MqttClient::State& state);
