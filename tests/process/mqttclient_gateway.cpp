@@ -4,6 +4,7 @@
 //     state                 connected, and the losses so far
 //     publish TOPIC TEXT    the result
 //     receipt               of the last publish
+//     send TOPIC TEXT       the same without a receipt
 //     subscribe TOPIC
 //     rest 1, rest 0        into reserve, and back
 //     take                  topic, retain flag, payload in hex, properties; or "none"
@@ -48,6 +49,8 @@ int main(int argc, char** argv) {
       answer = std::to_string(client->connected()) + " " + std::to_string(client->losses());
     } else if (order == "publish" && std::cin >> word >> text) {
       answer = std::to_string(client->publish(word, text, &receipt));
+    } else if (order == "send" && std::cin >> word >> text) {
+      answer = std::to_string(client->publish(word, text));
     } else if (order == "receipt") {
       answer = std::array{"pending", "delivered", "failed"}[static_cast<int>(receipt->load())];
     } else if (order == "subscribe" && std::cin >> word) {

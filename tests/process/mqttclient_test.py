@@ -311,6 +311,19 @@ class Trouble(unittest.TestCase):
                 client.until("receipt", "delivered")
                 self.assertEqual(client.ask("state"), "1 0")
 
+    def test_a_question_that_is_thrown_away_is_asked_again(self):
+        with sandbox.listen(1883, LOCAL) as listener, \
+                Client("-V", "311", "-q", 1, "-k", 2) as client:
+            Peer(listener, "311", ignored=b"lost", unheard=1)
+            client.until("state", "1 0")
+            client.ask("publish lost x")
+
+            def failed():
+                client.ask("send up x")  # the others are confirmed all the time
+                return client.ask("receipt") == "failed"
+            wait_for(failed, "the end of the publish")
+            self.assertEqual(client.ask("state"), "1 0")
+
     def test_a_slow_platform_has_time_however_short_the_keep_alive(self):
         with sandbox.listen(1883, LOCAL) as listener, \
                 Client("-V", "311", "-q", 1, "-k", 2) as client:
@@ -328,6 +341,19 @@ class Trouble(unittest.TestCase):
             for _ in range(17):
                 client.ask("publish lost " + 1_000_000 * "x")
             client.until("state", "0 1")
+
+    def test_what_the_broker_never_answers_does_not_fill_the_memory(self):
+        with sandbox.listen(1883, LOCAL) as listener, \
+                Client("-V", "311", "-q", 1, "-k", 2) as client:
+            Peer(listener, "311", grants=lambda *_: None, unheard=1 << 30)
+            client.until("state", "1 0")
+            for i in range(300):
+                client.ask(f"subscribe {i}" + 60_000 * "x")
+
+            def ended():
+                client.ask("send up x")
+                return client.ask("state") == "0 1"
+            wait_for(ended, "the end of the connection")
 
     def test_the_log_names_a_subscription_that_the_broker_refuses(self):
         for version in VERSIONS:

@@ -7,7 +7,8 @@
 // Some brokers throw away what comes too fast, or what they don't allow, and never answer. What
 // left before the last question but one has been with the broker since that was answered, and isn't
 // confirmed any more, unless the platform behind the broker is slow: so it has 20 s at least. But
-// the library keeps it until the connection ends.
+// the library keeps it until the connection ends. The question may be thrown away, too: while
+// others are answered, it is asked again.
 #include <algorithm>
 #include <utility>
 
@@ -28,12 +29,12 @@ steady_clock::duration KeepAlive(const State& state) {
   return std::chrono::seconds(state.opts.keepalive > 0 ? state.opts.keepalive : 60);
 }
 
-void Ask(State& state) {
-  MqttErrand errand{MqttErrand::kUnsubscribe, kNoTopic, 0};
-  errand.receipt = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending);
-  state.answer = errand.receipt;
-  state.asked = steady_clock::now();
-  HandOver(state, errand);
+// The broker's silence is measured from `since` on. The answer to any repeat will do.
+void Ask(State& state, steady_clock::time_point since) {
+  if (!state.answer || *state.answer != MqttDelivery::kPending)
+    state.answer = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending);
+  state.asked = since;
+  HandOver(state, {MqttErrand::kUnsubscribe, kNoTopic, 0, {}, state.answer});
 }
 
 // A slow line takes its time for what leaves before the question.
@@ -57,14 +58,20 @@ void WatchBroker(State& state) {
     const std::lock_guard lock(state.mutex);
     if (!state.callAt) state.callAt = now + WatchInterval(state);  // else it has just been lost
   }
-  const bool asks = state.answer || UnderWay(state).oldest < now - WatchInterval(state);
-  if (!asks) return;
-  if (!state.answer) return Ask(state);
+  if (!state.answer) {
+    if (UnderWay(state).oldest < now - WatchInterval(state)) Ask(state, now);
+    return;
+  }
+  auto since = now;
   if (*state.answer != MqttDelivery::kPending) {
     state.thrownAway += FailDeliveries(
         state, std::min(std::exchange(state.settled, state.asked), now - kSlowestAnswer));
-    if (state.thrownAway < kMostThrownAway) return Ask(state);
-    return HangUp(state, "the broker has thrown away too much");
+  } else {
+    if (IsSilent(state)) return HangUp(state, "the broker doesn't answer");
+    since = state.heard;  // so a link that dies now isn't given up later than without the repeat
+    if (now - state.asked < KeepAlive(state) || now - since >= KeepAlive(state)) return;
   }
-  if (IsSilent(state)) HangUp(state, "the broker doesn't answer");
+  if (state.thrownAway + UnderWay(state).unanswered >= kMostThrownAway)
+    return HangUp(state, "the broker has thrown away too much");
+  Ask(state, since);
 }
