@@ -31,8 +31,9 @@ class Presence {
     silent_ = 0;
     return wasDead;
   }
+  // On a busy line its turn may come late.
   void interrogated() {
-    if (inVain_ == 0) begin(1);
+    if (inVain_ == 0 || (inVain_ < kMostInVain && silent_ > kLongestStart)) begin(inVain_ + 1);
   }
   // It could be heard for so many seconds more. It may say nothing for `silence` anyway.
   Step passes(double seconds, double silence) {
@@ -41,8 +42,9 @@ class Presence {
     const bool judged = answers_ && inVain_ <= kMostInVain && (reports_ || inVain_ > 0);
     if (!judged || silent_ <= (inVain_ > 0 ? kLongestStart : std::max(3 * usual_, silence)))
       return kNothing;
-    begin(inVain_ + 1);
-    return inVain_ > kMostInVain ? kDead : kAsk;
+    if (inVain_ < kMostInVain) return kAsk;
+    begin(kMostInVain + 1);
+    return kDead;
   }
   void forget() { begin(0); }
 
