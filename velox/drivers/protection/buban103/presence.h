@@ -58,7 +58,7 @@ class Presence {
   }
 
   bool answers_ = false;  // interrogations: some never do
-  bool reports_ = false;  // its measurands came since the last interrogation in vain
+  bool reports_ = false;  // its measurands came since it was interrogated
   int inVain_ = 0;        // interrogations since its last word
   double silent_ = 0;     // seconds since then, or since the last of these
   // From its measurands to the next ones, whatever it tells between them: where many are asked for
