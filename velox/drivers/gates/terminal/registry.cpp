@@ -414,7 +414,7 @@ std::string DialGate(Port& downlink) {
   if (!named) named = silent;
   // It may be any other one's place now. Whoever stands there will tell.
   if (!named && lost != nullptr)
-    return Format("port %d lets in another turnstile than before, and has heard none yet",
+    return Format("port %d lets in another address than before, and has heard none there yet",
                   lost->commid + 1);
   // One that has told no numbers may have any, once no entrance is left that may have them. Else
   // another cloud's count, too: in an older version's list they may stand in place of this one's.
