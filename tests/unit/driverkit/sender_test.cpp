@@ -188,7 +188,10 @@ class DeafDevices : public Sender {
       const double since = TimeEx2() - std::exchange(last, TimeEx2());
       const bool command = sent.starts_with("EE");
       if (command) left += since < 0.05 ? "at once, " : since < 0.15 ? "0.1 s, " : "silence, ";
-      if (last - answered < deaf || sent.starts_with(dead)) continue;
+      if ((last - answered < deaf && sent.starts_with(deafTo)) || sent.starts_with(dead)) {
+        if (gateway) AdvanceTestClock(0.5), kit::Answered(kPort, false);
+        continue;
+      }
       kit::Answered(kPort);
       answered = last;
       ++(command ? done : readings);
@@ -197,7 +200,8 @@ class DeafDevices : public Sender {
     return left;
   }
   double deaf = 0.2;
-  std::string dead = "none";
+  std::string deafTo, dead = "none";
+  bool gateway = false;  // it says that they are silent
   double last = 0, answered = 0;
   int turn = 0, readings = 0, done = 0;
   int ones = 0;  // of the readings
@@ -211,6 +215,20 @@ TEST_F(DeafDevices, AreReadAndCommandedBehindSilences) {
   EXPECT_EQ(done, 1);
 }
 
+// Where their readings arrive, too.
+TEST_F(DeafDevices, LoseOneOrderAndNotEach) {
+  deafTo = "EE";
+  run(30, 2);
+  EXPECT_EQ(done, 14);
+}
+
+TEST_F(DeafDevices, AreReadBehindAGatewayThatCallsThemSilent) {
+  gateway = true;
+  run(60);
+  EXPECT_GT(ones, 10);
+  EXPECT_GT(readings - ones, 10);
+}
+
 // The valve that is to open for 0.1 s may be another device's.
 TEST_F(DeafDevices, LeaveAPulseAsLongAsItWasGiven) {
   run(30);
@@ -222,8 +240,8 @@ TEST_F(DeafDevices, LeaveAPulseAsLongAsItWasGiven) {
 TEST_F(DeafDevices, DontHoldUpMoreThanAFewCommands) {
   run(30);
   deaf = 0;
-  for (BYTE i = 0; i < 8; ++i) Queue(1, {0, 0, 0xEE, i});
-  EXPECT_EQ(run(0.8), "at once, at once, at once, silence, ");
+  for (BYTE i = 0; i < 18; ++i) Queue(1, {0, 0, 0xEE, i});
+  EXPECT_EQ(run(0.5), "at once, at once, at once, silence, ");
 }
 
 TEST_F(DeafDevices, AreReadSoonWhenTheyAreBackAfterAnHour) {

@@ -334,6 +334,18 @@ Wrong ALineMayGiveBackWhatIsSent(const LawRow& row) {
   return wrong + Differs("in the end", plant.shows(), Usual(row));
 }
 
+// What has been valid at some moment of so many seconds.
+std::string ReadWithin(int seconds, Plant& plant) {
+  std::string read = plant.shows();
+  for (int second = 0; second < seconds; ++second) {
+    plant.run(1);
+    const std::string shows = plant.shows();
+    for (std::size_t i = 0; i < read.size(); ++i)
+      if (read[i] == '.') read[i] = shows[i];
+  }
+  return read;
+}
+
 // For 0.2 s behind its own answer, or behind any.
 Wrong WhoIsDeafBehindAnAnswerIsRead(const LawRow& row) {
   Wrong wrong;
@@ -342,14 +354,27 @@ Wrong WhoIsDeafBehindAnAnswerIsRead(const LawRow& row) {
     plant.deaf = 0.2;
     plant.deafToAll = toAll;
     plant.run(60);
-    std::string read = plant.shows();
-    for (int second = 0; second < 60; ++second) {
-      plant.run(1);
-      const std::string shows = plant.shows();
-      for (std::size_t i = 0; i < read.size(); ++i)
-        if (read[i] == '.') read[i] = shows[i];
-    }
-    wrong += Differs(toAll ? "behind any" : "behind its own", read, Usual(row));
+    wrong += Differs(toAll ? "behind any" : "behind its own", ReadWithin(60, plant), Usual(row));
+  }
+  return wrong;
+}
+
+// On a port that repeats nothing, where its neighbours answer at once and it is always asked right
+// behind them.
+Wrong WhoIsDeafAndWasOffIsSoonBack(const LawRow& row) {
+  constexpr int kOff = 60, kSoon = 120;
+  Wrong wrong;
+  for (const char device : {'1', '3'}) {
+    if (row.shows.find(device) == std::string::npos) continue;
+    Plant plant(row);
+    plant.deaf = 0.1;
+    plant.deafToAll = true;
+    plant.deafOne = device - '0';
+    plant.run(kOff);
+    plant.dead = {plant.deafOne};
+    plant.run(std::max(kOff, row.offline + row.starts));
+    plant.dead = {};
+    wrong += Differs("back", ReadWithin(kSoon, plant), Usual(row));
   }
   return wrong;
 }
@@ -718,6 +743,7 @@ constexpr Case kCases[] = {
     {LAW(AnAnswerMayComeOnTheNextConnection)},
     {LAW(ALineMayGiveBackWhatIsSent)},
     {LAW(WhoIsDeafBehindAnAnswerIsRead)},
+    {LAW(WhoIsDeafAndWasOffIsSoonBack)},
     {LAW(WhatIsNoLongerToldIsGone)},
     {LAW(ARefusedReadingLeavesTheOthersTheirTurns)},
     {LAW(ADeadDeviceIsShownAsOffline)},

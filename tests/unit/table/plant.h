@@ -115,6 +115,7 @@ class Plant {
   bool givesBack = false;            // the line, each frame that is sent over it
   double deaf = 0;                   // seconds that a device hears nothing behind its answer
   bool deafToAll = false;            // and behind the others' answers
+  int deafOne = 0;                   // the device that is so; 0: each
   double patience = 0;  // of a gateway, which takes one request after the other; 0: none
   // Seconds by which this answer comes later; below 0, and it is lost.
   std::function<double(int device)> delays;
@@ -171,7 +172,8 @@ class Plant {
 
   void take(int line, const Frame& frame) {
     const int device = row_.addressee(frame);
-    if (device == 0 || time_ < hears_[deafToAll ? 0 : device]) return;
+    const bool isDeaf = deafOne == 0 || deafOne == device;
+    if (device == 0 || (isDeaf && time_ < hears_[deafToAll ? 0 : device])) return;
     ++turns[device];
     if (device == 3) lastTurn_ = time_;
     const bool operates = row_.operates != nullptr && row_.operates(frame);

@@ -24,7 +24,7 @@ constexpr double kTickJitter = 0.005;
 SIO_PARAM_VELOX_DEF& LineOf(int commid) { return *SioParam[commid].m_psVelox; }
 
 // Of the commands that wait. Many a master writes more than a line takes that rests before each.
-constexpr std::size_t kMostThatRest = 5;
+constexpr std::size_t kMostThatRest = 15;
 
 std::size_t WhatAsks(Bytes request) {
   constexpr std::size_t kTold = 10;  // bytes, and behind them some have a number
@@ -42,7 +42,7 @@ struct {
   bool requestNext = false;          // before the commands that wait
   bool operates = false;             // the device, so it mustn't arrive late
   std::uint64_t repeats = 0;         // at least
-  bool rests = false;                // the line behind it, for a time of its own
+  bool rests = false;                // the line behind a command, for a time of its own
   bool probes = false;               // in place of a request, which is next
   std::optional<double> quiet = {};  // seconds until it leaves again, whatever has come
 } onLine[kMaxPorts];
@@ -166,8 +166,7 @@ bool SendTurn::read(Command& command, bool again) {
   command.frame = entry.bytes(entry.left());
   if (!whole || !entry.ok()) return false;
   command.buffer = LineOf(commid_).LastGetCmdBuf;
-  const bool asks = command.buffer == kPoll && LineOf(commid_).PortType != PORT_FORWARDING;
-  request_ = asks ? WhatAsks(command.frame) : 0;
+  request_ = LineOf(commid_).PortType != PORT_FORWARDING ? WhatAsks(command.frame) : 0;
   command.peer = peer;
   command.repeat = again;
   command.awaitsAnswer = command.buffer != kAtOnce || rules_.urgentAwaitsAnswer;
@@ -177,11 +176,10 @@ bool SendTurn::read(Command& command, bool again) {
 // A step behind another one's own pause leaves when that ends.
 bool SendTurn::isTooSoon(const Command& command) const {
   const Silences& silences = SilencesOf(commid_);
-  if (command.repeat || !command.awaitsAnswer || silences.isOne(now_) ||
-      !silences.help(request_, now_))
-    return false;
-  return command.buffer == kPoll ||
-         (!onLine[commid_].rests && TagsOfCmds(commid_, kCommand).size() <= kMostThatRest);
+  const bool polls = command.buffer == kPoll;
+  return !command.repeat && !silences.isOne(now_) && silences.help(request_, !polls, now_) &&
+         (polls ||
+          (!onLine[commid_].rests && TagsOfCmds(commid_, kCommand).size() <= kMostThatRest));
 }
 
 void SendTurn::wrapped(const Command& command, bool whole) {
@@ -198,16 +196,18 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   // The request that was let in behind it waits for the repeat, too.
   const bool requestNext = command.repeat && onLine[commid_].requestNext;
   const bool operates = command.once && !command.reads;
+  const bool polls = command.buffer == kPoll;
   const bool teaches = !command.probes && (!command.repeat || onLine[commid_].probes);
   if (operates || onLine[commid_].operates) ResetWhenClosed(commid_, operates);
   onLine[commid_] = {command.once, std::max(command.waits - 1, usual), yieldsAfter, requestNext,
                      operates};
   onLine[commid_].repeats = command.repeats;
-  onLine[commid_].rests = command.pause != 0;
+  onLine[commid_].rests = command.pause != 0 && !polls;
   onLine[commid_].probes = command.probes;
   if (command.quiet > 0) onLine[commid_].quiet = command.quiet;
   if (command.quiet == 0 && command.awaitsAnswer)
-    SilencesOf(commid_).leaves(request_, teaches, now_);
+    SilencesOf(commid_).leaves(operates && !polls ? Silences::kOrder : request_, !polls, teaches,
+                               now_);
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;
   line.ReSendCmdFlag = 0;
@@ -247,11 +247,11 @@ bool IsInCharge(int commid) {
          IsSendDatatoPort(commid);
 }
 
-void Answered(int commid) {
+void Answered(int commid, bool byDevice) {
   if (!IsVeloxPtr(commid)) return;
   SIO_PARAM_VELOX_DEF& line = LineOf(commid);
   // What a device tells by itself begins no silence. Behind many reports there would be none.
-  if (line.SendCmdFlag != 0 && line.RevCmdFlag == 0) SilencesOf(commid).ends(true, TimeEx2());
+  if (line.SendCmdFlag != 0 && line.RevCmdFlag == 0) SilencesOf(commid).ends(byDevice, TimeEx2());
   line.RevCmdFlag = 1;
 }
 

@@ -75,8 +75,9 @@ bool IsInCharge(int commid);
 // that are gone.
 inline constexpr double kLongestWait = 30;
 
-// The exchange on the line was answered: the next tick takes the next command.
-void Answered(int commid);
+// The exchange on the line was answered: the next tick takes the next command. Not `byDevice`: a
+// gateway says that it is silent.
+void Answered(int commid, bool byDevice = true);
 
 // The request on the line leaves again when nothing has come for so many seconds, and behind the
 // commands that wait.

@@ -1,7 +1,8 @@
-// Many devices hear nothing for 30 to 200 ms behind each answer on their line, be it their own or
-// any. What always leaves right behind one is always lost. So what was lost there a few times in a
-// row leaves behind a silence next. If that helps, it goes on so, but for a test now and then. If
-// it doesn't, the device is dead. That may come back, so it has a silence again each minute.
+// Many devices hear nothing for 30 to 250 ms behind each answer on their line, be it their own or
+// any. What always leaves right behind one is always lost. So what was lost there leaves behind a
+// silence from then on: a command at once, and a reading when it, or the one before it, was lost
+// there, too. Now and then it is tested whether that is still needed. What a silence doesn't help
+// is for a dead device. That may come back, so it has a silence again each minute.
 #pragma once
 
 #include <cstddef>
@@ -11,13 +12,15 @@ namespace kit {
 
 class Silences {
  public:
-  // Whether the request waits for one. 0: a command. That leaves once and teaches nothing, so it
-  // does as the requests of its line.
-  bool help(std::size_t request, double now) const;
+  // All orders are one request: each leaves once, and the next one may be for another breaker.
+  static constexpr std::size_t kOrder = 1;
+
+  // Whether the request waits for one. A command does so, too, when orders or readings need it.
+  bool help(std::size_t request, bool command, double now) const;
   bool isOne(double now) const;
 
   // Copies teach nothing, nor does what leaves in the request's place.
-  void leaves(std::size_t request, bool teaches, double now);
+  void leaves(std::size_t request, bool command, bool teaches, double now);
   void ends(bool answered, double now);
   // Something was heard, and what is on the line leaves again. Returns how long it waits.
   double heard(double now);
@@ -25,10 +28,13 @@ class Silences {
  private:
   // A request that wasn't answered right behind an answer since it was lost there.
   struct Lost {
-    unsigned turns = 5;   // when silences help, turns 8, 16, 32 and so on do without
+    bool waits = false;
     bool helped = false;  // by a silence
     double inVain = 0;    // the last silence that didn't help
+    unsigned turns = 0;   // 16, 32, 64 and so on are tests
     double left = 0;
+
+    bool needsSilence(double now) const;
   };
 
   std::map<std::size_t, Lost> lost_;
@@ -36,6 +42,7 @@ class Silences {
   bool lastLost_ = false;  // whatever left last right behind an answer
   // On the line.
   std::size_t request_ = 0;
+  bool command_ = false;
   bool waited_ = false;
   bool atOnce_ = false;
 };

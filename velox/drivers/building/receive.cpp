@@ -30,7 +30,7 @@ bool HasAsked(int commid, const Port& port) {
 
 void Unheard(int commid, Port& port) {
   port.cycle.roll.missed(port.pending.device);
-  kit::Answered(commid);
+  kit::Answered(commid, false);
 }
 
 int LengthUpTo(Bytes held, BYTE end, std::size_t from) {

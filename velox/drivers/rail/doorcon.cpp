@@ -38,7 +38,7 @@ constexpr DWORD kDefaultAddress = 0xC0A80001;  // 192.168.0.1
 constexpr double kOfflineTime = 30;
 constexpr BYTE kRequestLength = 18;
 constexpr std::size_t kHead = 8, kCheck = 4;
-constexpr kit::SenderRules kRules{.shortest = 4};
+constexpr kit::SenderRules kRules{.shortest = 2};
 
 struct Kind {
   BYTE bStart;  // of requests
@@ -54,8 +54,8 @@ constexpr Kind OBCU{0x3C, 0xC3, 0, 0}, DMS{0x5C, 0xC5, 3, 14};
 struct DoorConDEVDEF {
   const Kind* kind = &OBCU;
   int pntStart = 0;
-  BYTE sendSeq = 0;
-  BYTE funC = 0;  // two bits each, from the lowest: cmd, ope, src, route
+  BYTE sendSeq = 0;  // of its next request
+  BYTE funC = 0;     // two bits each, from the lowest: cmd, ope, src, route
   DWORD srcIP = 0;
   WORD srcID = 0;
   WORD destStn = 0;
@@ -71,6 +71,7 @@ struct DoorConPORTPARAM {
   std::vector<Device> devices;
   kit::Rotation turns;
   int asked = -1;
+  BYTE number = 0;  // of the request that left last
   kit::FrameFinder finder{255};
 
   int count() const { return static_cast<int>(devices.size()); }
@@ -120,14 +121,26 @@ Device DoorConParseDevParam(kit::Items& items, int pntStart) {
   return device;
 }
 
-void MakeDoorConPollCommand(int commid, Device& device) {
+// Only the controller waits for its turn. Its request gets its number when it leaves, and a repeat
+// keeps it.
+void MakeDoorConPollCommand(int commid, int device) {
+  kit::Frame entry;
+  entry.u16be(static_cast<WORD>(device));
+  kit::Queue(commid, kit::kCommand, {}, entry.all());
+}
+
+void WrapRequest(Port& port, const kit::Command& command, ByteWriter& line) {
+  const WORD asked = ByteReader(command.frame).u16be();
+  if (asked >= port.count()) return;
+  Device& device = port.devices[asked];
+  if (!command.repeat)
+    port.number = std::exchange(device.sendSeq, static_cast<BYTE>((device.sendSeq + 1) % 255));
   const auto station = static_cast<BYTE>(device.destStn);  // controllers get its low byte twice
   kit::Frame frame;
-  frame.u8(device.kind->bStart).u8(kRequestLength).u8(device.sendSeq).u8(device.funC);
+  frame.u8(device.kind->bStart).u8(kRequestLength).u8(port.number).u8(device.funC);
   frame.u32be(device.srcIP).u16be(device.srcID).u8(station).u8(station).u16be(0);
   frame.u32be(rail::Crc32(frame.all()));
-  kit::Queue(commid, kit::kCommand, {}, frame.all());
-  device.sendSeq = static_cast<BYTE>((device.sendSeq + 1) % 255);
+  line.bytes(frame.all());
 }
 
 void FindNextDoorConCommand(int commid, Port& port, double now) {
@@ -137,7 +150,7 @@ void FindNextDoorConCommand(int commid, Port& port, double now) {
     Device& device = port.devices[i];
     if (!port.roll.mayAsk(now, i, device.watch)) return false;
     port.asked = i;
-    MakeDoorConPollCommand(commid, device);
+    MakeDoorConPollCommand(commid, i);
     port.roll.asked(now, i, device.watch, 0);
     return true;
   });
@@ -225,7 +238,7 @@ void DoorConTimer(int commid) {
   kit::SendNext(commid, now, kRules,
                 [&](kit::Command& command, ByteWriter& line) {
                   port->finder.reset();
-                  line.bytes(command.frame);
+                  WrapRequest(*port, command, line);
                 },
                 {.lost = [&](const kit::Command&) {
                   if (port->asked < 0) return;

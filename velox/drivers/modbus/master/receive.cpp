@@ -88,7 +88,7 @@ void NoteLife(MODBUSPORTPARAM& port, int device, Bytes reply) {
 void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   port.reply = reply;
   ModbusProcessData(commid, port);
-  kit::Answered(commid);
+  kit::Answered(commid, !IsOfGateway(port, reply));
   port.reply = {};
 }
 

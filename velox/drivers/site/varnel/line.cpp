@@ -190,8 +190,9 @@ void Missed(int commid, Port& port, double now) {
 }
 
 void UseReply(int commid, Port& port, kit::Bytes reply) {
-  if (kit::IsFromGateway(reply)) Missed(commid, port, TimeEx2());
-  kit::Answered(commid);
+  const bool byBoard = !kit::IsFromGateway(reply);
+  if (!byBoard) Missed(commid, port, TimeEx2());
+  kit::Answered(commid, byBoard);
   VarnelPortDataProcess(commid, port, std::exchange(port.m_iSendingDevIdx, -1), reply);
 }
 

@@ -104,6 +104,7 @@ TEST_F(ModbusBridge, AWriteWithoutAnAnswerIsReadBackBeforeTheHostHears) {
   const std::string silence, gateway = "01 86 0B";
   for (const auto& [answer, taken] :
        {std::pair{silence, true}, {silence, false}, {gateway, true}, {gateway, false}}) {
+    bench.run(300ms);  // behind a lost one the next leaves with a silence first
     ask(1, "FF 02", 22, "00 00 00 02  00 00 41 20 00 00");
     for (int i = answer.empty() ? 3 : 1; i > 0; --i) {
       exchange("01 06 00 C9 00 0A", answer);

@@ -472,7 +472,7 @@ TEST(SpaBus, ALateAnswerIsStillItsOwn) {
   EXPECT_EQ(Told(), "0-");
   for (const bool close : {false, true, false}) {
     Order(0, close);
-    line.run(60ms);
+    line.run(360ms);  // behind a lost one with a silence first
     hear("<1A:");
     EXPECT_EQ(Told(), "0+");
   }
