@@ -170,22 +170,36 @@ Port* DownlinkOf(const Port& port) {
 
 Server ServerOf(const REG_PARAM_CTRL& gate) { return {gate.HttpServerIp, gate.HttpServerPort}; }
 
-// Else another gate stands at its entrance now, or it has a new address.
-bool IsLetIn(const REG_PARAM_CTRL& gate) {
-  if (gate.heard != 0 || !IsPort(gate.commid)) return true;
-  const SIO_PARAM_DEF& entrance = SioParam[gate.commid];
-  return entrance.NetType != NET_TCP_SERVER || entrance.NetCommIpAddr == gate.HttpServerIp;
+bool LetsIn(const Port& entrance, DWORD address) {
+  const SIO_PARAM_DEF& link = SioParam[entrance.commid];
+  return link.NetType == NET_TCP_SERVER && link.NetCommIpAddr == address;
 }
 
+bool IsAtItsEntrance(const REG_PARAM_CTRL& gate) {
+  const Port* entrance = PortOf(gate.commid);
+  return entrance != nullptr &&
+         (SioParam[gate.commid].NetType != NET_TCP_SERVER || LetsIn(*entrance, gate.HttpServerIp));
+}
+
+// The list keeps a gate that has been exchanged: another one has registered at its address, or at
+// its entrance. The latter says nothing when ports have got other numbers, and another entrance of
+// its cloud lets it in now.
 bool IsReplaced(const REG_PARAM_CTRL& gate) {
-  return std::ranges::any_of(reg_gate_list, [&gate](const REG_PARAM_CTRL& other) {
-    return other.commid == gate.commid && other.HttpServerIp != 0 && IsLetIn(other);
+  const Port* entrance = PortOf(gate.commid);
+  if (gate.heard != 0 || entrance == nullptr || IsAtItsEntrance(gate)) return false;
+  const bool hasEntrance = std::ranges::any_of(CollectorsLike(*entrance), [&](const Port* port) {
+    return LetsIn(*port, gate.HttpServerIp) && DownlinkOf(*port) == DownlinkOf(*entrance);
+  });
+  return std::ranges::any_of(reg_gate_list, [&](const REG_PARAM_CTRL& other) {
+    return other.HttpServerIp != 0 && IsAtItsEntrance(other) &&
+           (other.HttpServerIp == gate.HttpServerIp ||
+            (!hasEntrance && other.commid == gate.commid));
   });
 }
 
 // Without a downlink port: by any.
 bool IsCalledBy(const Port* downlink, const REG_PARAM_CTRL& gate) {
-  const Port* port = gate.HttpServerIp != 0 && IsLetIn(gate) ? PortOf(gate.commid) : nullptr;
+  const Port* port = gate.HttpServerIp != 0 && !IsReplaced(gate) ? PortOf(gate.commid) : nullptr;
   const Port* caller = port != nullptr ? DownlinkOf(*port) : nullptr;
   return caller != nullptr && (downlink == nullptr || caller == downlink);
 }
@@ -386,8 +400,8 @@ void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate) {
 std::string DialGate(Port& downlink) {
   const Command& command = *downlink.downlink.command;
   std::optional<Server> named, unnumbered, silent;
-  unsigned heard = 0;
-  const REG_PARAM_CTRL* lost = nullptr;
+  std::pair<unsigned, bool> best;
+  bool isReplaced = false;
   for (const REG_PARAM_CTRL& gate : reg_gate_list) {
     const Port* port = PortOf(gate.commid);
     if (port == nullptr || DownlinkOf(*port) != &downlink) continue;
@@ -400,26 +414,25 @@ std::string DialGate(Port& downlink) {
         silent = Server{link.NetCommIpAddr, gate.HttpServerPort};
       continue;
     }
-    if (!IsLetIn(gate)) {
-      if (!IsReplaced(gate)) lost = &gate;
+    if (IsReplaced(gate)) {
+      isReplaced |= isMeant;
       continue;
     }
     if (gate.GatePort == 0 && gate.GateChannel == 0) unnumbered = ServerOf(gate);
-    // An entry and an exit may share both numbers: then the one that spoke last is meant.
-    if (isMeant && (!named || gate.heard > heard)) {
+    // An entry and an exit may share both numbers: then the one that spoke last is meant. One that
+    // its entrance doesn't let in any more may have been exchanged.
+    const std::pair rank{gate.heard, IsAtItsEntrance(gate)};
+    if (isMeant && (!named || rank > best)) {
       named = ServerOf(gate);
-      heard = gate.heard;
+      best = rank;
     }
   }
   if (!named) named = silent;
-  // It may be any other one's place now. Whoever stands there will tell.
-  if (!named && lost != nullptr)
-    return Format("port %d lets in another address than before, and has heard none there yet",
-                  lost->commid + 1);
   // One that has told no numbers may have any, once no entrance is left that may have them. Else
   // another cloud's count, too: in an older version's list they may stand in place of this one's.
   const Port* unheard = unnumbered ? SilentEntrance(downlink) : nullptr;
-  if (!named && CallsSeveral(unnumbered && unheard == nullptr ? &downlink : nullptr)) {
+  if (!named && ((isReplaced && !unnumbered) ||
+                 CallsSeveral(unnumbered && unheard == nullptr ? &downlink : nullptr))) {
     const std::string why = "no gate has registered with its numbers";
     if (unheard == nullptr || CallsSeveral(&downlink)) return why;
     return why + Format(", and port %d has heard none yet", unheard->commid + 1);
