@@ -160,7 +160,7 @@ struct Outstation : PortBench {
     field.link(0x00);
   }
   std::string leaves() {
-    run(90ms);
+    run(390ms);  // behind a lost one with a silence first
     return field.heard().substr(0, 5);
   }
   Dnp3Line field{*this, 0, 7, 1024, 0x44};
