@@ -20,8 +20,9 @@
 namespace gates {
 namespace {
 
-constexpr double kQuiet = 0.5;         // seconds that end a message which doesn't tell its length
-constexpr double kUnheard = 5;         // seconds after which a pair's line counts as cut
+constexpr double kQuiet = 0.5;  // seconds that end a message which doesn't tell its length
+constexpr double kUnheard = 5;  // seconds after which a pair's line counts as cut
+constexpr int kLinesOfPair = 2;
 constexpr double kTickJitter = 0.005;  // or a tick that comes early would cost a whole one
 constexpr int kReceived = 0, kSent = 1;
 
@@ -139,12 +140,23 @@ void FollowConnection(Port& port) {
   InitCommandBuffer(port);
 }
 
-// Nothing of the request has arrived, and the other line of the pair may carry it.
+// Nothing of the request has arrived, and the other line of the pair may carry it. On a slow line a
+// part has.
 bool IsCut(Port& port, double now) {
-  if (!kit::Passed(now, port.line.lastSend, kUnheard) || port.line.waiting.front().command)
+  const Outgoing& request = port.line.waiting.front();
+  if (!kit::Passed(now, port.line.lastSend, kUnheard) || request.command ||
+      request.linesLeft >= kLinesOfPair)
     return false;
   const Port& other = *LinesOf(port).back();
-  return &other != &port && IsOpen(other) && HasUnheard(port.commid);
+  return &other != &port && IsOpen(other) && HasUnheard(port.commid) &&
+         UnheardBytes(SioParam[port.commid].CommSock) >= std::ssize(request.text);
+}
+
+// The platform hasn't had it yet, so this is no failed try.
+void LeaveLine(Port& port) {
+  port.line.waiting.front().linesLeft += 1;
+  port.line.inFlight = false;
+  DropUnheard(port.commid);
 }
 
 // While its own line is cut, or has been, what a terminal has asked leaves over the one in use.
@@ -224,7 +236,7 @@ void SendNext(Port& port, double now) {
     // What leaves once is awaited as long as its repeats would take.
     const double waits = LeavesOnce(port, line.waiting.front()) ? 1.0 + timing.Retry : 1;
     if (IsCut(port, now))
-      DropUnheard(port.commid);
+      LeaveLine(port);
     else if (kit::Passed(now, line.lastSend, waits * timing.RetryTime))
       CloseLine(port);
     return;

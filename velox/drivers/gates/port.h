@@ -77,6 +77,7 @@ struct Outgoing {
   bool secret = false;   // its body holds a key
   bool command = false;  // made of Downlink::command
   unsigned failedTries = 0;
+  int linesLeft = 0;  // since they carried nothing
 };
 
 struct Line {

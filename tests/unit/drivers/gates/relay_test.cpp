@@ -10,6 +10,7 @@
 #include "drivers/gates/platform/offline.h"
 #include "drivers/gates/terminal/registry.h"
 #include "gatebench.h"
+#include "port/unheard.h"
 #include "support/deafpeer.h"
 
 // A sync to flash takes long: here, as long as a test holds the flash. It may fail, too.
@@ -197,22 +198,56 @@ TEST(GateRelay, OfAPairTheLineInUseTakesAllPassages) {
   }
 }
 
-// The platform may take half a minute for its answer, but a line that it doesn't hear is cut.
+// The platform may take half a minute for its answer, but a line that it doesn't hear is cut. That
+// is no try of a port without repeats.
 TEST(GateRelay, OfAPairALineThatCarriesNothingIsLeftSoon) {
+  BenchPort line = GateLine{1, true, -1};
+  line.pair = "2,3";
+  line.retry = 0;
+  line.retryTime = 30;
+  for (const bool both : {false, true}) {  // a router has forgotten its connections
+    SCOPED_TRACE(both);
+    GateBench bench({GateLine{2, false, -1}, line, line});
+    DeafPeer lost, lostToo;
+    SioParam[1].CommSock = lost.deadLine();
+    if (both) SioParam[2].CommSock = lostToo.deadLine();
+    lost.accept();
+    bench.post("/endu", "{1}");
+    EXPECT_EQ(bench.nextBody(1), "{1}");
+    ASSERT_EQ(bench.nextBody(2, 6s), "{1}");
+    EXPECT_LT(lost.hears().size(), 10000u);  // it doesn't arrive later as well
+    bench.open(1);
+    EXPECT_EQ(bench.nextBody(1, 20s), both ? "{1}" : "nothing");
+    bench.reply(kAccepted, both ? 1 : 2);
+    EXPECT_THAT(bench.nextBody(), HasSubstr(kAccepted));
+  }
+}
+
+// A caller's socket, of whose bytes a few are still under way.
+static int SlowLineTo(const DeafPeer& peer) {
+  const int caller = ::socket(AF_INET, SOCK_STREAM, 0);
+  const sockaddr_in there{.sin_family = AF_INET,
+                          .sin_port = htons(static_cast<std::uint16_t>(peer.port)),
+                          .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  ::connect(caller, reinterpret_cast<const sockaddr*>(&there), sizeof there);
+  const char some[100] = {};
+  while (UnheardBytes(caller) == 0) ::send(caller, some, sizeof some, MSG_DONTWAIT);
+  return caller;
+}
+
+// A picture takes long there, and longer when it begins anew.
+TEST(GateRelay, OfAPairASlowLineIsLeftToItsWork) {
   BenchPort line = GateLine{1, true, -1};
   line.pair = "2,3";
   line.retryTime = 30;
   GateBench bench({GateLine{2, false, -1}, line, line});
-  DeafPeer lost;
-  SioParam[1].CommSock = lost.deadLine();
-  lost.accept();
-  bench.post("/endu", "{1}");
-  EXPECT_EQ(bench.nextBody(1), "{1}");
-  ASSERT_EQ(bench.nextBody(2, 6s), "{1}");
-  EXPECT_LT(lost.hears().size(), 10000u);  // it doesn't arrive later as well
-  bench.open(1);
-  EXPECT_EQ(bench.next(1, 20s), "");
-  bench.reply(kAccepted, 2);
+  DeafPeer slow;
+  SioParam[1].CommSock = SlowLineTo(slow);
+  const std::string picture(12000, 'x');
+  bench.post("/endu", picture);
+  EXPECT_EQ(bench.nextBody(1), picture);
+  EXPECT_EQ(bench.next(2, 20s), "");
+  bench.reply(kAccepted, 1);
   EXPECT_THAT(bench.nextBody(), HasSubstr(kAccepted));
 }
 
