@@ -37,12 +37,8 @@ std::array<STREAM, kMaxPorts> Streams;
 
 void ForgetHeardFrames(int commid) {
   STREAM& stream = Streams[commid];
-  const int unheard = stream.kept.empty() ? -1 : UnheardBytes(SioParam[commid].CommSock);
-  if (unheard < 0) return;
-  std::uint64_t waiting = 0;
-  for (const WR_DATA* frame = SioParam[commid].WriteData; frame != nullptr; frame = frame->Next)
-    waiting += frame->MsgLen - static_cast<DWORD>(frame->PLen);
-  ForgetHeard(stream.kept, stream.given - waiting - static_cast<unsigned>(unheard));
+  if (!stream.kept.empty() && UnheardBytes(SioParam[commid].CommSock) >= 0)
+    ForgetHeard(stream.kept, HeardBytes(commid));
 }
 
 }  // namespace
@@ -57,6 +53,15 @@ void ResetWhenClosed(int commid, bool on) {
   const linger drop{.l_onoff = on, .l_linger = 0};
   if (HasStream(commid))
     ::setsockopt(SioParam[commid].CommSock, SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
+}
+
+std::uint64_t GivenBytes(int commid) { return Streams[commid].given; }
+
+std::uint64_t HeardBytes(int commid) {
+  std::uint64_t heard = Streams[commid].given;
+  for (const WR_DATA* frame = SioParam[commid].WriteData; frame != nullptr; frame = frame->Next)
+    heard -= frame->MsgLen - static_cast<DWORD>(frame->PLen);
+  return heard - static_cast<unsigned>(std::max(UnheardBytes(SioParam[commid].CommSock), 0));
 }
 
 bool HasUnheard(int commid) {

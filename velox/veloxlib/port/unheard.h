@@ -14,6 +14,10 @@ int UnheardBytes(int sock);
 
 // While that is on, whatever ends the connection resets it, be it the end of this process.
 void ResetWhenClosed(int commid, bool on);
+// What the port has been given since its connection began, and what the peer has acknowledged of
+// it. Lines that aren't TCP acknowledge all that leaves.
+std::uint64_t GivenBytes(int commid);
+std::uint64_t HeardBytes(int commid);
 bool HasUnheard(int commid);
 // Resets the port's connection if the peer hasn't acknowledged all that has left, so that the rest
 // never arrives. False when there was nothing to drop.

@@ -273,9 +273,8 @@ bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
 // link that ends again and again. Half of the places are for all else.
 void SendRecordsAgain(int commid, LRWORKSPROTECTPORTPARAM& param) {
   if (param.records.empty()) return;
-  const bool allHasLeft =
-      SingleListHaveData(&param.m_sVeloxData) == 0 && SioParam[commid].iWriteDataNo == 0;
-  param.records.forget(allHasLeft && !HasUnheard(commid));
+  if (SingleListHaveData(&param.m_sVeloxData) == 0) param.records.haveLeft(GivenBytes(commid));
+  param.records.forget(HeardBytes(commid));
   while (SioParam[commid].iWriteDataNo < kBacklog / 2) {
     const std::vector<BYTE>* message = param.records.next();
     if (message == nullptr) return;

@@ -13,8 +13,7 @@
 namespace {
 
 constexpr std::size_t kMostBytes = 16 << 20;  // a long record has some of them
-// TCP has given up a dead connection by then, and no relay pauses for so long.
-constexpr double kQuietSeconds = 1200;
+constexpr double kQuietSeconds = 1200;        // no relay pauses for so long
 
 struct Part {
   explicit Part(const RTUMSG& message) {
@@ -28,7 +27,9 @@ struct Part {
     relay = head.uAddr;
     ByteReader body(message.MsgData + kHeads, size - kHeads);
     const BYTE kind = body.u8();
-    place = body.u8();
+    const BYTE place = body.u8();
+    first = (place & kit::ProtectMessage::kFirst) != 0;
+    last = (place & kit::ProtectMessage::kLast) != 0;
     body.skip(kind == kNames ? 2 : 1);  // a number, and how many names follow
     const kit::Bytes text = body.bytes(body.u8());
     if (!body.ok() || text.empty()) return;
@@ -43,8 +44,7 @@ struct Part {
 
   DWORD relay = 0;
   std::string name, file;
-  BYTE place = 0;
-  bool config = false;
+  bool first = false, last = false, config = false;
 };
 
 }  // namespace
@@ -59,18 +59,24 @@ bool RecordsKept::take(const RTUMSG& message, bool there) {
   auto record = records_.end();  // the relay's last one
   for (auto one = records_.begin(); one != records_.end(); ++one)
     if (one->port == port && one->relay == part.relay) record = one;
+  // The relay reads the same out once more: its files are announced again, or the first one begins.
+  // A configuration of one frame has only a last one.
   const auto begins = [&] {
     if (record->ended || record->name != part.name) return true;
-    if (!part.config || record->file.empty()) return false;
-    return record->file != part.file || (part.place & kit::ProtectMessage::kFirst) != 0;
+    if (part.file.empty()) return !record->firstFile.empty();
+    return part.file == record->firstFile &&
+           (part.first || (part.config && part.file != record->file));
   };
   if (record == records_.end() || begins()) {
+    // Frames don't say where in their file they belong, so two of one name mustn't mix.
+    const bool behind = record != records_.end() && record->ended && !record->hasLeft();
     if (record != records_.end() && !record->ended) records_.erase(record);  // it never will
-    record =
-        records_.insert(records_.end(), {.port = port, .relay = part.relay, .name = part.name});
+    record = records_.insert(
+        records_.end(), {.port = port, .relay = part.relay, .name = part.name, .again = behind});
   }
+  if (record->firstFile.empty()) record->firstFile = part.file;
   record->file = part.file;
-  record->ended = (part.place & kit::ProtectMessage::kLast) != 0 && !part.config;
+  record->ended = part.last && !part.config;
   record->moved = TimeEx2();
   const bool whole = record->bytes == 0 || !record->frames.empty();
   const auto* bytes = reinterpret_cast<const BYTE*>(&message);
@@ -92,7 +98,7 @@ void RecordsKept::beginAnew() {
   for (Record& record : records_) {
     record.again = true;
     record.sent = 0;
-    record.moved = TimeEx2();
+    record.end = 0;
   }
 }
 
@@ -105,10 +111,15 @@ const std::vector<BYTE>* RecordsKept::next() {
   return nullptr;
 }
 
-void RecordsKept::forget(bool heardAll) {
-  std::erase_if(records_, [heardAll, now = TimeEx2()](const Record& record) {
-    const bool left = !record.again || record.frames.empty();
-    return left && ((record.ended && heardAll) || kit::Passed(now, record.moved, kQuietSeconds));
+void RecordsKept::haveLeft(std::uint64_t given) {
+  for (Record& record : records_)
+    if (record.ended && record.end == 0 && record.hasLeft()) record.end = given;
+}
+
+void RecordsKept::forget(std::uint64_t heard) {
+  std::erase_if(records_, [heard, now = TimeEx2()](const Record& record) {
+    if (record.ended) return record.end != 0 && record.end <= heard;
+    return record.hasLeft() && kit::Passed(now, record.moved, kQuietSeconds);
   });
 }
 

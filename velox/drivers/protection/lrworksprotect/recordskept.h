@@ -9,6 +9,7 @@
 //     if (const std::vector<BYTE>* message = records.next()) Send(*message);  // on every tick
 #pragma once
 
+#include <cstdint>
 #include <list>
 #include <string>
 #include <vector>
@@ -26,19 +27,24 @@ class RecordsKept {
   void take(RecordsKept& others);  // those of a pair's other line
   void beginAnew();
   const std::vector<BYTE>* next();  // from PortIdx on; null: nothing has to be said again
-  void forget(bool heardAll);       // `heardAll`: the host has all that has left
+  // Nothing that was left to the caller waits any more; `given`: bytes, on this connection.
+  void haveLeft(std::uint64_t given);
+  void forget(std::uint64_t heard);  // bytes that the host has acknowledged
 
  private:
   struct Record {
     DWORD port, relay;
     std::string name;                       // of its files, without their type
-    std::string file;                       // the last one that has begun
+    std::string firstFile, file;            // the last one that has begun
     std::vector<std::vector<BYTE>> frames;  // none when it is too long
     std::size_t bytes = 0;
     bool ended = false;
     bool again = false;  // it begins anew, or has to
     std::size_t sent = 0;
-    double moved = 0;
+    std::uint64_t end = 0;  // where it ends on the connection; 0: not yet
+    double moved = 0;       // its relay has said something of it
+
+    bool hasLeft() const { return !again || frames.empty(); }
   };
 
   void makeRoom();

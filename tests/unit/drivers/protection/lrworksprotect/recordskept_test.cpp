@@ -6,6 +6,9 @@
 
 #include "base/bytes.h"
 #include "driverkit/messages/protectmsg.h"
+#include "link.h"
+#include "port/unheard.h"
+#include "support/deafpeer.h"
 
 namespace {
 
@@ -53,6 +56,10 @@ TEST(RecordsKept, BeginAnewUntilTheHostHasThem) {
       {{"a.cfg F", "a.cfg F", "a.cfg L", "|"}, "a.cfg a.cfg "},
       {{"a.cfg L", "a.dat F", "a.cfg L", "a.dat F", "|"}, "a.cfg a.dat "},
       {{"a.cfg L", "a.dat F", "|", "b.cfg L", "b.dat F"}, "b.cfg b.dat "},
+      // Some relays' configuration comes before the last row.
+      {{"a.dat F", "a.dat M", "a.cfg F", "a.cfg L", "a.dat L", "|"},
+       "a.dat a.dat a.cfg a.cfg a.dat "},
+      {{"a.dat F", "a.cfg L", "a.dat F", "a.cfg L", "a.dat L", "|"}, "a.dat a.cfg a.dat "},
       {{"a.cfg L", "a.dat O", "|", "b.cfg L", "b.dat F"}, "a.cfg a.dat b.cfg b.dat "},
   };
   for (const auto& one : cases) {
@@ -63,7 +70,8 @@ TEST(RecordsKept, BeginAnewUntilTheHostHasThem) {
         records.beginAnew();
         there = false;
       } else if (frame == "-") {
-        records.forget(true);
+        records.haveLeft(1);
+        records.forget(1);
       } else {
         EXPECT_EQ(records.take(Frame(frame), there), !there) << frame;
       }
@@ -82,6 +90,62 @@ TEST(RecordsKept, OneThatIsTooLongIsToldOnOneConnectionOnly) {
   EXPECT_TRUE(records.take(Frame("a.dat L"), true));
   EXPECT_EQ(Again(records), "");
   EXPECT_FALSE(records.take(Frame("b.cfg L"), true));
+}
+
+// Frames carry no place in their file: two of one name must not mix on a slow link.
+TEST(RecordsKept, WhatARelayReadsOutNextFollowsTheOneThatBeginsAnew) {
+  RecordsKept records;
+  for (const char* frame : {"a.cfg L", "a.dat F", "a.dat L"}) records.take(Frame(frame), true);
+  records.beginAnew();
+  ASSERT_NE(records.next(), nullptr);
+  EXPECT_TRUE(records.take(Frame("a.cfg L"), true));
+  EXPECT_EQ(Again(records), "a.dat a.dat a.cfg ");
+  EXPECT_FALSE(records.take(Frame("a.dat F"), true));
+}
+
+class Records : public ProtectLink {
+ protected:
+  static void tell(Place place) {
+    kit::ProtectMessage message(kRelays, kit::ProtectMessage::kEveryLink, 17, PROTECT_RECORD);
+    message.recordFrame(place, 0, "a.dat", {});
+  }
+  // How many of its frames the host hears on the next connection.
+  std::ptrdiff_t callsAgain() {
+    bench.close(kHost);
+    bench.run(1s);
+    bench.sent(kHost);
+    bench.open(kHost);
+    bench.run(1s);
+    const std::string heard = toHost();
+    return heard.empty() ? 0 : std::ranges::count(heard, '|') + 1;
+  }
+};
+
+// To a host that is far away something is always on its way.
+TEST_F(Records, AreToldOnceAlsoWhereTheLineNeverRests) {
+  const DeafPeer host;
+  SioParam[kHost].NetType = NET_TCP_SERVER;
+  SioParam[kHost].CommSock = host.deadLine();
+  const int onItsWay = UnheardBytes(SioParam[kHost].CommSock);
+  ASSERT_GT(onItsWay, 0);
+  NoteGiven(kHost, onItsWay);
+  tell(Place::kFirst);
+  tell(Place::kLast);
+  bench.run(1s);
+  EXPECT_EQ(callsAgain(), 2);
+  NoteGiven(kHost, onItsWay);  // behind them, so they have arrived
+  bench.run(1s);
+  EXPECT_EQ(callsAgain(), 0);
+}
+
+TEST_F(Records, OneWhoseRelayHasDiedIsNotToldForEver) {
+  tell(Place::kFirst);
+  std::ptrdiff_t told = 0;
+  for (int i = 0; i < 12; ++i) {
+    bench.run(10min);
+    told += callsAgain();
+  }
+  EXPECT_EQ(told, 1);
 }
 
 }  // namespace
