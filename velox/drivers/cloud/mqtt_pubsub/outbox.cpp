@@ -123,10 +123,7 @@ void Outbox::noteConfirmed(double now) {
       Topic& topic = letter.topic->second;
       if (topic.last - topic.since >= kMoment) catchUp(topic);
       topic = {.confirmed = confirmed_ = now};
-      if (letter.isLate && letter.late) {
-        letter.late();
-        repeated_ = now;  // what follows it may come too fast, too
-      }
+      if (letter.isLate && letter.late) letter.late();
     }
     const double suspicion = std::min(kAtOnce * (1 + letter.losses), kLongestOnItsWay);
     if (!letter.isSuspect || (!isConfirmed && !kit::Passed(now, letter.left, suspicion))) continue;

@@ -205,6 +205,30 @@ TEST(CloudPort, AnOldStateIsFollowedByTheNewOne) {
   }
 }
 
+// However slowly it confirms them.
+TEST(CloudPort, ChangesThatAPlatformRefusesLeaveAgainFiveASecond) {
+  constexpr int kFeeders = 20;
+  std::vector<std::string> devices;
+  std::string units = std::to_string(kFeeders);
+  for (int i = 0; i < kFeeders; ++i) {
+    devices.push_back("qrlm_v2,1,factory/warning" + std::to_string(i));
+    units += ",1,0,0,0,0,0";
+  }
+  CloudBench bench{{.devices = devices, .units = units, .analogs = kFeeders}};
+  bench.run(2s);
+  bench.published();
+  bench.confirming = false;
+  for (int i = 0; i < kFeeders; ++i) bench.gateway->setAnalog(i, 5);
+  bench.run(150ms);
+  EXPECT_EQ(std::ranges::count(bench.published(), '{'), 2 * kFeeders);
+  bench.loseUnconfirmed();
+  for (int answers = 0; answers < 36; ++answers) {
+    bench.run(150ms);
+    bench.confirm();
+  }
+  EXPECT_EQ(std::ranges::count(bench.published(), '{'), 2 * kFeeders);
+}
+
 TEST(DovAuth, AnOldPropertyIsFollowedByTheNewOne) {
   CloudBench bench{{.devices = {"dov_auth,2"}}};
   bench.deliver("/GW-01/register/reply", R"({"productId":"P","deviceId":"D"})");
