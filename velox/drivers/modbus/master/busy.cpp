@@ -53,9 +53,11 @@ void BusyDevices::answered(int commid, double now, bool busy) {
       if (DeviceOf(one.written) == DeviceOf(write.written)) one.since = now;
   // Masters repeat their set points, and one that is busy for good would get many more of them.
   Busy& written = registers_[write.written];
-  // A repeat is no younger for having waited long for its turn.
-  if (!again && kit::Passed(now, written.last, kit::kLongestWait)) written.since = now;
-  written.last = now;
+  // A repeat is no younger for having waited long for its turn, and makes no newer one older.
+  if (!again) {
+    if (kit::Passed(now, written.last, kit::kLongestWait)) written.since = now;
+    written.last = now;
+  }
   if (write.repeats >= kRepeats || kit::Passed(now, written.since, kit::kLongestWait)) return;
   write.since = now;
   write.connection = EndedConnections(commid);
@@ -66,12 +68,13 @@ void BusyDevices::repeat(int commid, double now) {
   std::erase_if(refused_, [&](const Write& write) {
     return !kit::IsInCharge(commid) || write.connection != EndedConnections(commid);
   });
-  if (refused_.empty()) return;
+  if (refused_.empty() && again_.empty()) return;
   const auto holds = [&](const std::function<bool(kit::Bytes waiting)>& isSuch) {
     return HoldsCmd(commid, kit::kCommand, isSuch);
   };
   // One at a time: whatever is ordered meanwhile would wait behind all of them.
   if (holds([&](kit::Bytes waiting) { return std::ranges::equal(waiting, again_); })) return;
+  again_.clear();  // nobody has answered it
   const auto next = std::ranges::find_if(refused_, [&](const Write& write) {
     // It may wait there already, or a newer one.
     return kit::Passed(now, write.since, kRest) && !holds([&](kit::Bytes waiting) {

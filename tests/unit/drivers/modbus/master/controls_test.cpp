@@ -962,6 +962,29 @@ TEST(ModbusSetPoints, OfMinutesAgoDontLeaveAgain) {
   EXPECT_EQ(line.live(60s), "");
 }
 
+// Whatever was given and refused before them.
+TEST(ModbusSetPoints, ThatAreNewLeaveAgain) {
+  for (const auto earlier : {32s, 65s}) {
+    BusyDevice line("90,AOCTL,6,1,1,0,90");
+    for (int i = 1; i <= 90; ++i) SetPoint(i, 7);
+    line.live(earlier);
+    for (int i = 1; i <= 90; ++i) SetPoint(i, 8);
+    line.live(15s);
+    line.busy = false;
+    line.live(30s);
+    EXPECT_EQ(line.taken.size(), 90) << earlier.count();
+  }
+
+  BusyDevice line;
+  SetPoint(1, 7);
+  EXPECT_EQ(line.live(200ms), "C8=7 ");
+  line.latency = 1h;
+  EXPECT_EQ(line.live(60s), "C8=7 ") << "its answer is lost";
+  line.latency = 20ms;
+  SetPoint(1, 7);
+  EXPECT_EQ(line.live(700ms), "C8=7 C8=7 ");
+}
+
 TEST(ModbusSetPoints, AllArriveAtADeviceThatStoresEach) {
   BusyDevice line("10,AOCTL,6,201,1,0,10");
   line.busy = false;
