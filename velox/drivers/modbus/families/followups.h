@@ -45,8 +45,8 @@ struct FOLLOWUPS {
   // When it has taken a request, or has refused or ignored one, its access code aside.
   double p44x_Served = 0, p44x_Refused = 0;
   int p44x_InRow = 0, p44x_Usual = 0;  // requests that it doesn't take: now, and with its code
-  double p44x_Again = 0;    // seconds until it is told that again, if so; 0: it has never taken it
-  bool p44x_Wrong = false;  // the last time it has refused it
+  double p44x_Again = 0;  // seconds until it is told that again, if so; 0: it has never taken it
+  int p44x_Wrong = 0;     // times in a row that it has refused it
 
   // When they were done last.
   double p44x_PasswdTimerCnt = 0;

@@ -155,7 +155,7 @@ void ModbusPoll(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE 
   AskModbus(commid, port, device, group, kit::kPoll, index);
 }
 
-constexpr double kAccessSeconds = 720, kAgainSeconds = 10;
+constexpr double kAccessSeconds = 720, kAgainSeconds = 10, kDoubtSeconds = 60;
 
 void NoteAccess(MODBUSPORTPARAM& port, int device, bool taken) {
   FOLLOWUPS& relay = port.devices[device].followUps;
@@ -168,7 +168,8 @@ void NoteAccess(MODBUSPORTPARAM& port, int device, bool taken) {
   if (port.pending.group == GROUP_ACCESS) {
     // What it refuses for good no code helps.
     if (taken) again = again > 0 ? std::min(2 * again, kAccessSeconds) : kAgainSeconds;
-    relay.p44x_Wrong = !taken && !port.reply.empty() && !kit::IsFromGateway(port.reply);
+    const bool wrong = !taken && !port.reply.empty() && !kit::IsFromGateway(port.reply);
+    relay.p44x_Wrong = wrong ? relay.p44x_Wrong + 1 : 0;
   } else if (taken) {
     const bool byItself = relay.p44x_PasswdTimerCnt < relay.p44x_Served;  // no code was needed
     if (byItself) relay.p44x_Usual = std::max(relay.p44x_Usual, relay.p44x_InRow);
@@ -182,17 +183,18 @@ void NoteAccess(MODBUSPORTPARAM& port, int device, bool taken) {
 
 // The relay forgets the access code after a while, and when its power fails for a moment. One that
 // refuses it, or has never taken it, may want another one, and shut everybody out behind some
-// tries.
+// tries. But one that has taken it may just not be ready yet: it is told once more a minute later.
 void ModbusP44xPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
                     bool contact) {
   MODBUSDEVDEF& relay = port.devices[i];
   const double now = TimeEx2();
   double& since = relay.followUps.p44x_PasswdTimerCnt;
   const double again = relay.followUps.p44x_Again;
-  const bool wrong = relay.followUps.p44x_Wrong;
-  const bool lost = !wrong && again > 0 && relay.followUps.p44x_Refused > since;
-  const bool first = contact && !wrong;
-  if (first || kit::Passed(now, since, lost ? again : kAccessSeconds)) {
+  const int wrong = relay.followUps.p44x_Wrong;
+  const bool lost = wrong < 2 && again > 0 && relay.followUps.p44x_Refused > since;
+  const double soon = wrong == 0 ? again : kDoubtSeconds;
+  const bool first = contact && wrong == 0;
+  if (first || kit::Passed(now, since, lost ? soon : kAccessSeconds)) {
     WriteAccessCode(commid, relay, GROUP_ACCESS, contact ? kit::kPoll : kit::kCommand);
     since = now;
     if (contact) return;

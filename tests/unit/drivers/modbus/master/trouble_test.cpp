@@ -328,11 +328,23 @@ TEST(ModbusTrouble, AnAccessCodeThatWasChangedOnSiteIsToldSeldom) {
     relay.live(60);
     relay.open = relay.takes = false;
     relay.live(700);
-    EXPECT_EQ(relay.codes, 2);
+    EXPECT_EQ(relay.codes, 3);
     relay.takes = true;
-    relay.live(120);
+    relay.live(300);
     EXPECT_TRUE(relay.open) << "it was set back";
   }
+}
+
+TEST(ModbusTrouble, ARelayThatRefusesItsAccessCodeWhileItStartsIsReadAMinuteLater) {
+  CodedRelay relay;
+  relay.live(60);
+  relay.off = true;
+  relay.live(3);
+  relay.off = relay.open = relay.takes = false;
+  relay.live(15);
+  relay.takes = true;
+  relay.live(60);
+  EXPECT_TRUE(relay.open);
 }
 
 TEST(ModbusTrouble, ARelayThatIsBusySaysNothingAboutItsAccessCode) {
