@@ -32,7 +32,8 @@ class Converter {
            (breaker.DiState ? state : "-");
   }
   std::vector<Relay> relays;
-  int loses = 0;  // of 1000 frames
+  int loses = 0;   // of 1000 frames
+  int states = 1;  // that each relay tells when it is interrogated
 
  private:
   static constexpr char kModel[] = "1,YX,1,160,16\n1,YC,9,160,148,1\n";
@@ -67,8 +68,9 @@ class Converter {
     Relay& relay = relays.at(address - 1);
     if (relay.dead) return;
     ++relay.interrogations;
-    classOne_.push_back(
-        Format("01 81 09 %02X A0 10 %02X 00 00 00 08 %02X", address, relay.breaker, scan));
+    for (int i = 0; i < states; ++i)
+      classOne_.push_back(Format("01 81 09 %02X A0 %02X %02X 00 00 00 08 %02X", address, 16 + i,
+                                 i == 0 ? relay.breaker : 1, scan));
     classOne_.push_back(Format("08 81 0A %02X FF 00 %02X", address, scan));
   }
   // It moves all the time.
@@ -112,6 +114,19 @@ TEST(Buban103Converter, ADeadRelaysValuesAreLostAndAnOpenedFeedersStay) {
   EXPECT_EQ(line.shows(1), "current closed");
   EXPECT_EQ(line.shows(2), "current closed");
   EXPECT_LE(line.relays[1].interrogations, 9);  // each quarter of an hour, and when it is opened
+}
+
+// Behind the interrogations of each quarter of an hour a converter has states to tell for minutes.
+TEST(Buban103Converter, WhoWaitsBehindTheOthersStatesIsNotDead) {
+  Converter line(32);
+  line.states = 60;
+  line.run(1200);
+  for (const Converter::Relay& relay : line.relays) EXPECT_EQ(relay.interrogations, 2);
+  line.states = 200;
+  line.relays[30].opened = line.relays[31].opened = true;
+  line.run(1500);
+  EXPECT_EQ(line.shows(30), "current closed");
+  EXPECT_EQ(line.shows(31), "current closed");
 }
 
 // An interrogation may get lost on its way to a relay that has no current to tell.

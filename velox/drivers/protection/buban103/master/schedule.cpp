@@ -250,7 +250,8 @@ void EndExchange(Port& port, Station& station, int function, double now) {
     // Nor could it tell anything while others had the line.
     const double silence = SilenceOf(port, *device), seconds = std::min(now - since, silence / 2);
     kit::BroughtBy(port.commid, device->index).look(port.commid, seconds, silence);
-    if (station.relays.size() == 1) continue;
+    // What it says waits behind what the others have told.
+    if (station.relays.size() == 1 || station.classOne) continue;
     const Presence::Step step = device->presence.passes(seconds, silence);
     device->interrogationDue |= step == Presence::kAsk;
     if (step == Presence::kDead) Lose(port, *device);
