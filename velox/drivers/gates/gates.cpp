@@ -39,6 +39,7 @@ void Create(int commid, bool smzzj, const char* text, int len) {
                  static_cast<unsigned>(reinterpret_cast<std::uintptr_t>(port)));
   ReadProtocolText(*port, text, len);
   port->line.ended = EndedConnections(commid);
+  port->line.lastOpen = TimeEx2();
   port->line.reader =
       http::Reader({.kind = port->forwarding ? http::Kind::kResponses : http::Kind::kRequests,
                     .path = smzzj ? std::string(kSmzzjPath) : port->m_szInterfaceName,

@@ -152,20 +152,32 @@ bool IsCut(Port& port, double now) {
          UnheardBytes(SioParam[port.commid].CommSock) >= std::ssize(request.text);
 }
 
-// The platform hasn't had it yet, so this is no failed try.
+// What terminals ask leaves over the other line of the pair, until that one fails. Each keeps to
+// its own while it works: behind the other one may be a server in reserve, which says nothing.
 void LeaveLine(Port& port) {
+  Port& other = *LinesOf(port).back();
+  if (&other == &port || !IsOpen(other)) return;
+  port.line.isLeft = true;
+  other.line.isLeft = false;
+}
+
+// The platform hasn't had the request yet, so this is no failed try.
+void EndCutLine(Port& port) {
+  LeaveLine(port);
   port.line.waiting.front().linesLeft += 1;
   port.line.inFlight = false;
   DropUnheard(port.commid);
 }
 
-// While its own line is cut, or has been, what a terminal has asked leaves over the one in use.
-void MoveToLineInUse(Port& port) {
-  const int current = SioParam[port.commid].CurrentPort;
-  if (!port.forwarding || current == port.commid) return;
-  Port& other = *LinesOf(port).back();
-  if (other.commid != current) return;
-  Line &own = port.line, &inUse = other.line;
+void HandOver(Port& port, double now) {
+  Line& own = port.line;
+  if (!port.forwarding) return;
+  if (IsOpen(port))
+    own.lastOpen = now;
+  else if (kit::Passed(now, own.lastOpen, kUnheard))
+    LeaveLine(port);
+  if (!own.isLeft) return;
+  Line& inUse = LinesOf(port).back()->line;
   for (auto next = own.waiting.begin() + (own.inFlight ? 1 : 0); next != own.waiting.end();) {
     if (next->from == port.commid || inUse.waiting.size() >= kMostWaiting) {
       ++next;
@@ -228,17 +240,19 @@ void WatchLine(Port& port, double now) {
 }
 
 void SendNext(Port& port, double now) {
-  MoveToLineInUse(port);
+  HandOver(port, now);
   Line& line = port.line;
   const SIO_PARAM_VELOX_DEF& timing = *SioParam[port.commid].m_psVelox;
   if (!IsOpen(port) || line.waiting.empty()) return;
   if (line.inFlight) {
     // What leaves once is awaited as long as its repeats would take.
     const double waits = LeavesOnce(port, line.waiting.front()) ? 1.0 + timing.Retry : 1;
-    if (IsCut(port, now))
+    if (IsCut(port, now)) {
+      EndCutLine(port);
+    } else if (kit::Passed(now, line.lastSend, waits * timing.RetryTime)) {
       LeaveLine(port);
-    else if (kit::Passed(now, line.lastSend, waits * timing.RetryTime))
       CloseLine(port);
+    }
     return;
   }
   if (!kit::Passed(now, line.lastSend, timing.WaitTime - kTickJitter)) return;

@@ -90,6 +90,8 @@ struct Line {
   bool inFlight = false;  // the first of them
   int m_iSendCmdIdx = 0;  // its packet type
   double lastSend = 0;
+  double lastOpen = 0;
+  bool isLeft = false;  // the other line of its pair carries what terminals ask
 };
 
 // A command from the cloud, out of the ring and not yet answered.

@@ -164,23 +164,27 @@ TEST(GateRelay, ATerminalThatAsksAgainIsAnsweredOnItsNewConnection) {
   }
 }
 
-// The terminal's port names line 1.
-TEST(GateRelay, OfAPairTheLineInUseTakesAllPassages) {
+// The terminal's port names line 1. The other one may lead to a server in reserve, which is silent.
+TEST(GateRelay, OfAPairTheOtherLineTakesAllPassagesOnceTheirOwnIsCut) {
   for (const int version : {-1, 0}) {
     SCOPED_TRACE(version);
     BenchPort line = GateLine{1, true, version};
     line.pair = "2,3";
     GateBench bench({GateLine{2, false, version}, line, line});
     const auto passes = [&bench](int commid, const std::string& body) {
-      EXPECT_EQ(bench.nextBody(commid), body);
+      EXPECT_EQ(bench.nextBody(commid, 6s), body);
       bench.reply(kAccepted, commid);
       EXPECT_THAT(bench.nextBody(), HasSubstr(kAccepted));
     };
+    bench.post("/endu", "{0}");
+    EXPECT_EQ(bench.nextBody(1), "{0}");
+    bench.replyAndClose(kAccepted, 1);
+    EXPECT_THAT(bench.nextBody(), HasSubstr(kAccepted));
+
     bench.post("/endu", "{1}");
     EXPECT_EQ(bench.nextBody(1), "{1}");
     bench.post("/exdu", "{2}");
     bench.close(1);
-    bench.run(60ms);
     for (const char* body : {"{1}", "{2}"}) passes(2, body);
     bench.post("/endu", "{3}");
     passes(2, "{3}");
