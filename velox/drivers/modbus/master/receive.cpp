@@ -169,9 +169,12 @@ void UseReaders(int commid, MODBUSPORTPARAM& port, int device, bool refused) {
   if (readers.whole.read != nullptr) return read(readers.whole);
   if (refused) {
     read(readers.exceptions);
-    // A gateway doesn't know whether the device has taken the setting.
+    // A gateway doesn't know whether the device has taken the setting. And one that is too busy for
+    // a copy may be storing it.
     const auto unanswered = port.devices[device].family->unanswered;
-    if (port.pending.group == GROUP_SETTINGS && kit::IsFromGateway(port.reply) && unanswered)
+    const bool copy = SioParam[commid].m_psVelox->RetryCnt > 0;
+    const bool unknown = kit::IsFromGateway(port.reply) || (copy && kit::IsBusy(port.reply));
+    if (port.pending.group == GROUP_SETTINGS && unknown && unanswered)
       unanswered(commid, port, device);
     ModbusSettingsRefused(commid, port, device);
     return;

@@ -217,7 +217,7 @@ void SettingUnanswered(int commid, MODBUSPORTPARAM& port, int device) {
   MODBUSDEVDEF& relay = port.devices[device];
   auto& writes = relay.own<SETTINGWRITES>();
   // The port has repeated what nobody answered, but not what a gateway has answered.
-  if (!port.reply.empty() && ++writes.unheard < kTries) {
+  if (kit::IsFromGateway(port.reply) && ++writes.unheard < kTries) {
     BeginSettingsWrite(port, device);
     if (PutTogether(commid, kit::kCommand, [&] {
           return std::ranges::all_of(

@@ -175,6 +175,14 @@ TEST(RelaySettings, ARelayThatTakesLongToStoreThemRefusesNone) {
   line.exchange("01 03 00 64 00 02", Registers("00 05 00 06"));
   line.run(90ms);
   EXPECT_EQ(line.heard(), (Texts{"taken", Settings("00 " + Real(5) + "00 " + Real(6)), "over"}));
+
+  line.ask(22, Dword(1) + Number(7));
+  line.exchange("01 06 00 64 00 07", "");
+  line.exchange("01 06 00 64 00 07", "01 86 06");
+  line.exchange("01 03 00 64 00 02", "01 83 06");
+  line.exchange("01 03 00 64 00 02", Registers("00 07 00 06"));
+  EXPECT_EQ(line.heardSoon(),
+            (Texts{"taken", Settings("00 " + Real(7) + "00 " + Real(6)), "over"}));
 }
 
 // The port repeats nothing. But old settings beside new ones may be worse than either.
