@@ -172,9 +172,9 @@ void UseReaders(int commid, MODBUSPORTPARAM& port, int device, bool refused) {
     // A gateway doesn't know whether the device has taken the setting. And one that is too busy for
     // a copy may be storing it.
     const auto unanswered = port.devices[device].family->unanswered;
-    const bool copy = SioParam[commid].m_psVelox->RetryCnt > 0;
-    const bool unknown = kit::IsFromGateway(port.reply) || (copy && kit::IsBusy(port.reply));
-    if (port.pending.group == GROUP_SETTINGS && unknown && unanswered)
+    if (port.pending.group == GROUP_SETTINGS && unanswered &&
+        (kit::IsFromGateway(port.reply) ||
+         (kit::IsBusy(port.reply) && SioParam[commid].m_psVelox->RetryCnt > 0)))
       unanswered(commid, port, device);
     ModbusSettingsRefused(commid, port, device);
     return;
