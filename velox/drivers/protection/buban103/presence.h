@@ -39,12 +39,12 @@ class Presence {
   Step passes(double seconds, double silence) {
     silent_ += seconds;
     pause_ += seconds;
-    const bool judged = answers_ && inVain_ <= kMostInVain && (reports_ || inVain_ > 0);
+    const bool judged = inVain_ <= kMostInVain && (reports_ || inVain_ > 0);
     if (!judged || silent_ <= (inVain_ > 0 ? kLongestStart : std::max(3 * usual_, silence)))
       return kNothing;
-    if (inVain_ < kMostInVain) return kAsk;
-    begin(kMostInVain + 1);
-    return kDead;
+    const Step step = inVain_ < kMostInVain ? kAsk : kDead;
+    if (step == kDead) begin(kMostInVain + 1);
+    return answers_ ? step : kNothing;
   }
   void forget() { begin(0); }
 
@@ -57,7 +57,7 @@ class Presence {
     reports_ = false;
   }
 
-  bool answers_ = false;  // interrogations: some never do
+  bool answers_ = false;  // interrogations: some never do, and keep their points
   bool reports_ = false;  // its measurands came since it was interrogated
   int inVain_ = 0;        // interrogations since its last word
   double silent_ = 0;     // seconds since then, or since the last of these

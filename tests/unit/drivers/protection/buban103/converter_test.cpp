@@ -32,8 +32,9 @@ class Converter {
            (breaker.DiState ? state : "-");
   }
   std::vector<Relay> relays;
-  int loses = 0;   // of 1000 frames
-  int states = 1;  // that each relay tells when it is interrogated
+  int loses = 0;         // of 1000 frames
+  bool swallows = true;  // what is for a dead relay; else it leaves that unanswered
+  int states = 1;        // that each relay tells when it is interrogated
 
  private:
   static constexpr char kModel[] = "1,YX,1,160,16\n1,YC,9,160,148,1\n";
@@ -50,6 +51,7 @@ class Converter {
   std::string answer(const std::vector<BYTE>& request) {
     const bool fixed = request[0] == 0x10;
     const int control = request[fixed ? 1 : 4], function = control & 15;
+    if (!fixed && !swallows && relays.at(request[9] - 1).dead) return "";
     if ((control & 0x10) != 0 && (control & 0x20) == fcb_) return last_;
     fcb_ = (control & 0x10) != 0 ? control & 0x20 : 0;
     if (!fixed && request[6] == 7 && !isLost()) interrogate(request[9], request[12]);
@@ -114,6 +116,18 @@ TEST(Buban103Converter, ADeadRelaysValuesAreLostAndAnOpenedFeedersStay) {
   EXPECT_EQ(line.shows(1), "current closed");
   EXPECT_EQ(line.shows(2), "current closed");
   EXPECT_LE(line.relays[1].interrogations, 9);  // each quarter of an hour, and when it is opened
+}
+
+TEST(Buban103Converter, ARelayThatGetsItsPowerLaterTellsItsBreakerAtOnce) {
+  for (const bool swallows : {true, false}) {
+    Converter line(3);
+    line.swallows = swallows;
+    line.relays[0].dead = true;
+    line.run(600);
+    line.relays[0].dead = false;
+    line.run(5);
+    EXPECT_EQ(line.shows(0), "current closed") << swallows;
+  }
 }
 
 // Behind the interrogations of each quarter of an hour a converter has states to tell for minutes.
