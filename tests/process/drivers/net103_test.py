@@ -4,6 +4,7 @@ master."""
 import datetime
 import struct
 import subprocess
+import time
 import unittest
 
 import comtrade
@@ -33,7 +34,9 @@ class Host(protecthost.Host):
 
     def wait(self, *functions):
         """Setting group and data of the next message of these functions, and which one it is."""
+        end = time.monotonic() + sandbox.PATIENCE
         while True:
+            assert time.monotonic() < end, f"none of the functions {functions}"
             self.line.expect(protecthost.SYNC)
             kind, port, length = struct.unpack(">III", self.line.read(12))
             data = self.line.read(length)
@@ -130,7 +133,7 @@ class Net103(unittest.TestCase):
             name = f"W4002${FAULT}$20240305_101501"
             self.check(comtrade.read(files[name + ".cfg"], files[name + ".dat"]), ["Ia", "Ua"], "AV",
                        "(Fun=128;Inf=068)")
-            self.assertEqual(relay.acknowledged, [68, 66, 66, 64])
+            wait_for(lambda: relay.acknowledged == [68, 66, 66, 64], lambda: f"the end, got {relay.acknowledged}")
 
     def test_bare(self):
         self.start(sandbox.site("net103"))
