@@ -24,7 +24,11 @@ class AskedAgain {
     since_ = now;
   }
   bool inVain() const { return rest_ > 0; }  // the last time
-  void leaves() { since_.reset(); }          // for another reason, which will do
+  // For what holds up the others each time. Whoever is back is asked within ten minutes.
+  bool rests(double now) const {
+    return since_ && !kit::Passed(now, *since_, std::min(rest_, kLongestRest));
+  }
+  void leaves() { since_.reset(); }  // for another reason, which will do
   bool leavesAgain(double now) {
     const bool rested = since_ && kit::Passed(now, *since_, rest_);
     if (rested) since_.reset();
@@ -32,7 +36,7 @@ class AskedAgain {
   }
 
  private:
-  static constexpr double kFirstRest = 5;  // seconds
+  static constexpr double kFirstRest = 5, kLongestRest = 600;  // seconds
   std::optional<double> since_;
   double rest_ = 0;
 };

@@ -100,6 +100,7 @@ struct DEVDEF : Device {
   bool mayLackStates = false;  // an answer was lost, and perhaps what it told
   double lackedAt = -1e9;      // when it was interrogated for that
   protection::Refused clock, interrogation;
+  protection::Refused reads;          // left unanswered, which holds up the line each time
   protection::NoStates states;        // it has taken its interrogation, and told none
   std::optional<double> statesSince;  // when it was asked for these, until it tells them or ends
   bool readsFirst = false;            // before it is asked for them again

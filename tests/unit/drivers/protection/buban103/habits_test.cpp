@@ -11,8 +11,8 @@ constexpr int kCurrent = 148, kBreaker = 16, kLamp = 17;
 // the seconds, from the tenth on: one that never says the same again may tell only what has moved.
 struct Relay {
   bool chatters = false, flagStuck = false, tellsCurrent = true, off = false;
-  bool slow = false;  // to tell how an order has ended
-  bool ignoresInterrogations = false;
+  bool slow = false;           // to tell how an order has ended
+  int ignores = 0;             // this type of request
   bool busy = false;           // and refuses all but polls and resets
   double deaf = 0, hears = 0;  // seconds behind each of its answers; when it hears again
   // What it says to an interrogation until then; and seconds that it needs to begin.
@@ -29,7 +29,7 @@ struct Relay {
     const int control = request[fixed ? 1 : 4], function = control & 15;
     address_ = request[fixed ? 2 : 5];
     if (off || now < hears || (!fixed && request[6] == 6 && ignoredClocks-- > 0)) return "";
-    if (ignoresInterrogations && !fixed && request[6] == 7) return "";
+    if (!fixed && request[6] == ignores) return "";
     if ((control & 0x10) != 0 && (control & 0x20) == fcb_) return last_;
     const bool reset = function == 0 || function == 7;
     fcb_ = reset ? 0 : control & 0x20;
@@ -453,11 +453,24 @@ TEST(Buban103Habits, ARelayThatIgnoresItsClockIsReadAndCommanded) {
 TEST(Buban103Habits, ARelayThatIgnoresInterrogationsTellsAllElse) {
   for (const int retry : {0, 1}) {
     Feeders line(2, {.retry = retry, .energy = true});
-    line.relays[0].ignoresInterrogations = true;
+    line.relays[0].ignores = 7;
     line.run(20);
     EXPECT_LT(OldestCurrent(line, 60), 10) << retry;
     EXPECT_LT(line.ageOfEnergy(0), 10) << retry;
   }
+}
+
+// Each such read takes as long as three answers.
+TEST(Buban103Habits, ARelayThatIgnoresReadsLeavesTheOthersTheirOrders) {
+  Feeders line(2, {.retry = 0, .energy = true});
+  SioParam[0].m_psVelox->RetryTime = 5;
+  line.relays[0].ignores = 21;
+  line.run(400);
+  for (int i = 0; i < 20; ++i) {
+    line.order(1, 1, 1 + i % 2);
+    line.run(15);
+  }
+  EXPECT_GE(std::ranges::count(line.results, "3 yes"), 19);
 }
 
 // What leaves right behind one of them is lost each time, and the others are as they should be.

@@ -181,7 +181,10 @@ void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu,
     return;
   }
   const bool report = IsReport(asdu);
-  if (inf == iec103::kReadGroup && !report && !asdu.continues()) device.readingSince.reset();
+  if (inf == iec103::kReadGroup && !report && !asdu.continues()) {
+    device.readingSince.reset();
+    device.reads = {};
+  }
   if (inf == iec103::kReadAllGroups && asdu.cot() == iec103::kInterrogationOver)
     EndFirstInterrogation(port, device);
 
@@ -217,7 +220,10 @@ void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame) {
   if (asdu.size() < 6) return;
   const auto storing = protection::Brings(port.commid, device.index, asdu);
   const bool states = protection::TellsStates(asdu);
-  device.interrogationDue |= device.presence.tells(asdu.cot() == iec103::kCyclic, states);
+  if (device.presence.tells(asdu.cot() == iec103::kCyclic, states)) {
+    device.interrogationDue = true;
+    device.reads = {};
+  }
   if (states) {
     device.statesSince.reset();
     device.states.hears(true, TimeEx2());

@@ -122,16 +122,18 @@ void CountVainReset(Port& port, Station& station, const Port::PendingRequest& as
     MakeLinkRequest(port, asked.address, ft12::kReset);
 }
 
-// One that leaves its clock or its interrogation alone answers the reset behind that. One that
-// doesn't is off, and needs them when it is back.
+// One that leaves its clock, its interrogation or a read alone answers the reset behind that. One
+// that doesn't is off, and needs them when it is back.
 void NoteIgnored(const Station& station, const ft12::Frame& lost, double now) {
   const Asdu asdu{lost.asdu};
   for (DEVDEF* device : station.relays) {
     if (IsReset(lost.function())) {
       device->ignoresClock = false;
-      device->interrogation = {};
+      device->interrogation = device->reads = {};
     } else if (asdu.address() == device->m_u8DevAddr) {
       device->ignoresClock |= asdu.type() == iec103::kClock;
+      if (asdu.cot() == iec103::kRead || asdu.type() == iec103::kRecordOrder)
+        device->reads.hears(false, now);
       if (asdu.cot() != iec103::kInterrogated) continue;
       device->interrogation.hears(false, now);
       device->statesSince.reset();
@@ -178,7 +180,7 @@ void LetGo(Port& port, double now) {
   FailControls(port, now, true);
   for (DEVDEF& device : port.m_psDev) {
     device.ignoresClock = false;
-    device.interrogation = {};
+    device.interrogation = device.reads = {};
     device.presence.forget();
     FailHostCommand(port, device);
     FailPassedWrites(port, device);

@@ -50,6 +50,7 @@ void TakeRecordAsdu(Port& port, DEVDEF& device, const Asdu& asdu) {
   if (asdu.type() == iec103::kRecordList) {
     const auto entries = iec103::RecordList(asdu, asdu.vsq() & 0x7F);
     device.listed.assign(entries.begin(), entries.end());
+    device.reads = {};
     return;
   }
   const iec103::Transfer::Step step = device.transfer.take(asdu, TimeEx2());

@@ -126,8 +126,9 @@ bool Request(Port& port, DEVDEF& device, double now) {
   if (device.statesSince && kit::Passed(now, *device.statesSince, kLongestStart))
     EndStates(device, now);
   const auto reads = [&] {
-    return IsStarted(port, device) &&
-           (RequestRecord(port, device, now) || ReadGroup(port, device, now));
+    if (!IsStarted(port, device) || device.reads.rests(now)) return false;
+    device.reads.leaves();
+    return RequestRecord(port, device, now) || ReadGroup(port, device, now);
   };
   // On a slow line turns are rare, and the states of some never come.
   const bool readsFirst = std::exchange(device.readsFirst, false);
