@@ -147,7 +147,10 @@ bool HasChanged(const Port& port, const Point& point) {
   const BYTE flag = ChangeFlagOf(port, point);
   return flag == kShownOld || (point.valid && flag != 0);
 }
-void ForgetChange(const Port& port, const Point& point) { ChangeFlagOf(port, point) = 0; }
+void ForgetChange(Port& port, const Point& point) {
+  ChangeFlagOf(port, point) = 0;
+  port.told[{point.kind, point.served}] = point.number();
+}
 
 Said::Said(const std::vector<Point>& points) {
   for (const Point& point : points) numbers_.push_back({point.kind, point.served, point.number()});
@@ -157,7 +160,9 @@ bool Said::changeAgain(const Port& port) const {
   bool any = false;
   for (const auto& [kind, served, number] : numbers_) {
     const Point point{kit::SourceOf(port.commid, kind, served), kind, 0, served};
-    if (point.number() == number) continue;
+    const double shown = point.number();
+    // Bad readings are never told: an invalid point may show one.
+    if (shown == number || (!point.valid && shown != port.told.at({kind, served}))) continue;
     ChangeFlagOf(port, point) = kShownOld;
     any = true;
   }

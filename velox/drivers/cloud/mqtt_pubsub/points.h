@@ -50,7 +50,7 @@ SIO_PARAM_VELOX_DEF& ServedTables(const Port& port);
 // for one that has turned invalid, so its change waits until it is valid again, unless an old value
 // has arrived behind a newer one.
 bool HasChanged(const Port& port, const Point& point);
-void ForgetChange(const Port& port, const Point& point);
+void ForgetChange(Port& port, const Point& point);
 
 // What a document says of points. Should it arrive late, those that show something else by then
 // count as changed again, and what they show now follows it.

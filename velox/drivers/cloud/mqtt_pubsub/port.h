@@ -7,6 +7,7 @@
 #include <set>
 #include <string>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "driverkit/devices/watch.h"
@@ -159,6 +160,7 @@ struct MQTT_SUBPORTPARAM {
   std::vector<DOV_PROPERTIES> dov_prop;
 
   pubsub::Outbox outbox;
+  std::map<std::pair<PNT_KIND, int>, double> told;  // of points, by the last changes that have left
   pubsub::Announcements announcements;
   pubsub::Uploads uploads;
 };

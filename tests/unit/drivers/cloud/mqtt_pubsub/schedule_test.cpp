@@ -417,11 +417,20 @@ TEST(CloudPort, ChangesAreToldOfValidPointsOnly) {
   for (const char* device : {"qrlm_v2,1,factory/warning", "dovcommon,1,dov,,5,600"}) {
     CloudBench bench{{.devices = {device}}};
     bench.run(5s);
+    bench.confirming = false;
+    bench.gateway->setAnalog(0, 5);
+    bench.run(5s);
+    bench.confirming = true;
     bench.published();
     bench.gateway->setAnalog(0, 7);
     kit::MarkInvalid(0, PNT_AI, 0, 1);
     bench.run(5s);
     EXPECT_EQ(bench.published(), "") << device;
+    bench.loseUnconfirmed();
+    bench.run(5s);
+    const std::string again = bench.published();
+    EXPECT_THAT(again, HasSubstr("\":5}"));
+    EXPECT_THAT(again, Not(HasSubstr("\":7}")));
     bench.gateway->setAnalog(0, 7);
     bench.run(5s);
     EXPECT_THAT(bench.published(), HasSubstr(":7}")) << device;
