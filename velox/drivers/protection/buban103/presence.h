@@ -2,7 +2,7 @@
 // whose feeder is opened may have no more to tell than a dead one, but answers an interrogation. As
 // one of these may get lost, a relay is dead when two in a row have brought nothing.
 //
-//     if (presence.tells(measurands, states)) ...          // its word; it was taken for dead
+//     if (presence.tells(measurands)) ...                  // its word; it was taken for dead
 //     presence.interrogated();                             // for whatever reason
 //     switch (presence.passes(seconds, silence)) { ... }   // without a word
 #pragma once
@@ -15,11 +15,16 @@ namespace buban103 {
 // Some need a minute to begin with their states. Asked again, they would begin anew.
 inline constexpr double kLongestStart = 90;  // seconds
 
+// Some never answer one, and keep their points. Either line of a pair may have heard it.
+struct Interrogable {
+  bool answers = false;
+};
+
 class Presence {
  public:
   enum Step { kNothing, kAsk, kDead };
 
-  bool tells(bool measurands, bool states) {
+  bool tells(bool measurands) {
     const bool wasDead = std::exchange(inVain_, 0) > kMostInVain;
     if (wasDead) pause_ = 0;
     if (measurands) {
@@ -27,7 +32,6 @@ class Presence {
       pause_ = 0;
       reports_ = true;
     }
-    answers_ |= states;
     silent_ = 0;
     return wasDead;
   }
@@ -44,7 +48,7 @@ class Presence {
       return kNothing;
     const Step step = inVain_ < kMostInVain ? kAsk : kDead;
     if (step == kDead) begin(kMostInVain + 1);
-    return answers_ ? step : kNothing;
+    return step;
   }
   void forget() { begin(0); }
 
@@ -57,7 +61,6 @@ class Presence {
     reports_ = false;
   }
 
-  bool answers_ = false;  // interrogations: some never do, and keep their points
   bool reports_ = false;  // its measurands came since it was interrogated
   int inVain_ = 0;        // interrogations since its last word
   double silent_ = 0;     // seconds since then, or since the last of these

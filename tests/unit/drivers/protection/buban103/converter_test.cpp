@@ -14,14 +14,18 @@ class Converter {
     int interrogations = 0;
   };
 
-  explicit Converter(int count)
-      : relays(count), bench_({Port(count)}, {{"inf/relay.inf", kModel}}) {}
+  explicit Converter(int count, int lines = 1)
+      : relays(count),
+        bench_(std::vector(lines, Port(count, lines)), {{"inf/relay.inf", kModel}}),
+        lines_(lines) {}
 
   void run(double seconds) {
     for (const double end = now_ + seconds; now_ < end; now_ += 0.05) {
       bench_.run(50ms);
-      const std::vector<BYTE> frame = FromHex(bench_.sent());
-      if (!frame.empty() && !isLost()) bench_.receive(answer(frame));
+      for (int line = 0; line < lines_; ++line) {
+        const std::vector<BYTE> frame = FromHex(bench_.sent(line));
+        if (!frame.empty() && !isLost()) bench_.receive(answer(frame), line);
+      }
     }
   }
   // What a master sees of the current and the breaker.
@@ -31,6 +35,7 @@ class Converter {
     return std::string(bench_.ai(relay).AiState ? "current " : "- ") +
            (breaker.DiState ? state : "-");
   }
+  void breakFirstLine() { bench_.close(0); }
   std::vector<Relay> relays;
   int loses = 0;         // of 1000 frames
   bool swallows = true;  // what is for a dead relay; else it leaves that unanswered
@@ -40,10 +45,14 @@ class Converter {
   static constexpr char kModel[] = "1,YX,1,160,16\n1,YC,9,160,148,1\n";
   static constexpr int kLink = 9;
 
-  static BenchPort Port(int count) {
+  static BenchPort Port(int count, int lines) {
     std::string settings = Format(",,,,,,,,1,%d,30,%d", kLink, count);
     for (int i = 1; i <= count; ++i) settings += Format(",%d,,relay,%d,%d,1,1,1", i, i, i);
-    return {.protocol = "BUBAN103", .settings = settings + ",end", .retry = 1, .retryTime = 0.5};
+    return {.protocol = "BUBAN103",
+            .settings = settings + ",end",
+            .pair = lines == 2 ? "1,2" : ",",
+            .retry = 1,
+            .retryTime = 0.5};
   }
 
   bool isLost() { return static_cast<int>(dice_() % 1000) < loses; }
@@ -87,6 +96,7 @@ class Converter {
   }
 
   PortBench bench_;
+  int lines_;
   double now_ = 0;
   std::size_t turn_ = 0;
   int fcb_ = 0;
@@ -116,6 +126,17 @@ TEST(Buban103Converter, ADeadRelaysValuesAreLostAndAnOpenedFeedersStay) {
   EXPECT_EQ(line.shows(1), "current closed");
   EXPECT_EQ(line.shows(2), "current closed");
   EXPECT_LE(line.relays[1].interrogations, 9);  // each quarter of an hour, and when it is opened
+}
+
+// The other line has never heard it.
+TEST(Buban103Converter, ARelayThatDiesWithTheFirstLineOfAPairIsLostToo) {
+  Converter line(3, 2);
+  line.run(60);
+  line.relays[0].dead = true;
+  line.breakFirstLine();
+  line.run(300);
+  EXPECT_EQ(line.shows(0), "- -");
+  EXPECT_EQ(line.shows(1), "current closed");
 }
 
 TEST(Buban103Converter, ARelayThatGetsItsPowerLaterTellsItsBreakerAtOnce) {

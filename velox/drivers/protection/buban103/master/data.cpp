@@ -220,11 +220,12 @@ void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame) {
   if (asdu.size() < 6) return;
   const auto storing = protection::Brings(port.commid, device.index, asdu);
   const bool states = protection::TellsStates(asdu);
-  if (device.presence.tells(asdu.cot() == iec103::kCyclic, states)) {
+  if (device.presence.tells(asdu.cot() == iec103::kCyclic)) {
     device.interrogationDue = true;
     device.reads = {};
   }
   if (states) {
+    kit::OfPair<Interrogable>(port.commid, device.index).answers = true;
     device.statesSince.reset();
     device.states.hears(true, TimeEx2());
   }

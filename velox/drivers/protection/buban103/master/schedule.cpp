@@ -254,6 +254,7 @@ void EndExchange(Port& port, Station& station, int function, double now) {
     // What it says waits behind what the others have told.
     if (station.relays.size() == 1 || station.classOne) continue;
     const Presence::Step step = device->presence.passes(seconds, silence);
+    if (!kit::OfPair<Interrogable>(port.commid, device->index).answers) continue;
     device->interrogationDue |= step == Presence::kAsk;
     if (step == Presence::kDead) Lose(port, *device);
   }
