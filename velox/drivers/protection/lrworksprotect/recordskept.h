@@ -34,8 +34,9 @@ class RecordsKept {
  private:
   struct Record {
     DWORD port, relay;
-    std::string name;                       // of its files, without their type
-    std::string firstFile, file;            // the last one that has begun
+    std::string name;  // of its files, without their type
+    std::string firstFile;
+    std::string file;                       // the last one that has begun
     std::vector<std::vector<BYTE>> frames;  // none when it is too long
     std::size_t bytes = 0;
     bool ended = false;
