@@ -182,7 +182,7 @@ class DeafDevices : public Sender {
         Queue(1, {0, 0, 0xEE, 0x01});
         next += between;
       }
-      if (CheckPollCmdBufEmpty(kPort)) Queue(0, {0, 0, 0x01, static_cast<BYTE>(++turn % 2)});
+      if (CheckPollCmdBufEmpty(kPort)) Queue(buffer, {0, 0, 0x01, static_cast<BYTE>(++turn % 2)});
       const std::string sent = Tick(0.01);
       if (sent.empty()) continue;
       const double since = TimeEx2() - std::exchange(last, TimeEx2());
@@ -192,6 +192,7 @@ class DeafDevices : public Sender {
         if (gateway) AdvanceTestClock(0.5), kit::Answered(kPort, false);
         continue;
       }
+      if (loses > 0 && ++asked % loses == 0) continue;
       kit::Answered(kPort);
       answered = last;
       ++(command ? done : readings);
@@ -203,7 +204,9 @@ class DeafDevices : public Sender {
   std::string deafTo, dead = "none";
   bool gateway = false;  // it says that they are silent
   double last = 0, answered = 0;
-  int turn = 0, readings = 0, done = 0;
+  int buffer = 0;  // of the readings
+  int loses = 0;   // one in so many answers
+  int asked = 0, turn = 0, readings = 0, done = 0;
   int ones = 0;  // of the readings
 };
 
@@ -220,6 +223,32 @@ TEST_F(DeafDevices, LoseOneOrderAndNotEach) {
   deafTo = "EE";
   run(30, 2);
   EXPECT_EQ(done, 14);
+}
+
+// Some drivers ask through the commands' queue.
+TEST_F(DeafDevices, WhoseOrderWasLostSlowNoReading) {
+  buffer = 1;
+  deafTo = "EE";
+  run(30, 2);
+  readings = 0;
+  run(60);
+  EXPECT_GT(readings, 2500);
+}
+
+TEST_F(DeafDevices, ALostAnswerNowAndThenIsNoDeafness) {
+  buffer = 1;
+  deaf = 0;
+  loses = 50;
+  run(60);
+  EXPECT_GT(readings, 1200);
+}
+
+// Confirmations. Who waits for one tells the same again.
+TEST_F(DeafDevices, HearAtOnceWhatNobodyAnswers) {
+  deafTo = "EE";
+  run(30, 2);
+  Queue(2, {0, 0, 0xEE, 0x01});
+  EXPECT_EQ(run(1), "at once, ");
 }
 
 TEST_F(DeafDevices, AreReadBehindAGatewayThatCallsThemSilent) {

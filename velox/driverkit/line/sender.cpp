@@ -177,7 +177,8 @@ bool SendTurn::read(Command& command, bool again) {
 bool SendTurn::isTooSoon(const Command& command) const {
   const Silences& silences = SilencesOf(commid_);
   const bool polls = command.buffer == kPoll;
-  return !command.repeat && !silences.isOne(now_) && silences.help(request_, !polls, now_) &&
+  return !command.repeat && command.awaitsAnswer && !silences.isOne(now_) &&
+         silences.help(request_, !polls, now_) &&
          (polls ||
           (!onLine[commid_].rests && TagsOfCmds(commid_, kCommand).size() <= kMostThatRest));
 }

@@ -14,7 +14,7 @@ constexpr double kForgotten = 600;    // some requests never leave again
 constexpr double kSeldom = 60;        // seconds until a dead device has a silence again
 constexpr unsigned kFirstTest = 16;   // turns
 constexpr unsigned kMostTurns = 256;  // from one test to the next: another device may be there
-constexpr unsigned kSure = 12;        // turns, and commands wait as the reading does
+constexpr unsigned kSure = 20;        // turns, and commands wait as the reading does
 
 }  // namespace
 
@@ -25,14 +25,14 @@ bool Silences::Lost::needsSilence(double now) const {
 }
 
 bool Silences::help(std::size_t request, bool command, double now) const {
-  const auto needs = [&](std::size_t one) {
-    const auto found = lost_.find(one);
-    return found != lost_.end() && found->second.needsSilence(now);
-  };
-  const auto isSure = [](const auto& one) {
-    return one.first != kOrder && one.second.helped && one.second.turns >= kSure;
-  };
-  return needs(request) || (command && (needs(kOrder) || std::ranges::any_of(lost_, isSure)));
+  const auto own = lost_.find(request), orders = lost_.find(kOrder);
+  if (request != kOrder && own != lost_.end() && own->second.waits)
+    return own->second.needsSilence(now);
+  if (!command || std::ranges::count(hears_, request) != 0) return false;
+  return (orders != lost_.end() && orders->second.needsSilence(now)) ||
+         std::ranges::any_of(lost_, [](const auto& one) {
+           return one.first != kOrder && one.second.helped && one.second.turns >= kSure;
+         });
 }
 
 bool Silences::isOne(double now) const { return Passed(now, heard_, kEnough); }
@@ -46,7 +46,7 @@ void Silences::leaves(std::size_t request, bool command, bool teaches, double no
   const auto one = lost_.find(request_);
   if (one == lost_.end()) return;
   one->second.left = now;
-  if (atOnce_ || waited_) ++one->second.turns;
+  if (one->second.waits && (atOnce_ || waited_)) ++one->second.turns;
 }
 
 void Silences::ends(bool answered, double now) {
@@ -55,9 +55,15 @@ void Silences::ends(bool answered, double now) {
   if (request == 0) return;
   if (atOnce_) {
     const bool lastLost = std::exchange(lastLost_, !answered);
-    if (answered) return void(lost_.erase(request));
-    const auto [one, first] = lost_.try_emplace(request);
-    one->second.waits |= command_ || lastLost || !first;
+    if (answered) {
+      if (command_ && request != kOrder && std::ranges::count(hears_, request) == 0)
+        hears_[nextHears_++ % hears_.size()] = request;
+      return void(lost_.erase(request));
+    }
+    // What isn't an order is tested behind its first silence: its answer may only have been lost.
+    const auto [one, first] =
+        lost_.try_emplace(request, Lost{.turns = request == kOrder ? 0 : kFirstTest - 2});
+    one->second.waits |= request == kOrder || lastLost || !first;
     one->second.left = now;
   } else if (const auto one = lost_.find(request); one != lost_.end()) {
     one->second.helped |= answered;

@@ -1,10 +1,11 @@
 // Many devices hear nothing for 30 to 250 ms behind each answer on their line, be it their own or
 // any. What always leaves right behind one is always lost. So what was lost there leaves behind a
-// silence from then on: a command at once, and a reading when it, or the one before it, was lost
+// silence from then on: an order at once, and all else when it, or what left before it, was lost
 // there, too. Now and then it is tested whether that is still needed. What a silence doesn't help
 // is for a dead device. That may come back, so it has a silence again each minute.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <map>
 
@@ -15,7 +16,8 @@ class Silences {
   // All orders are one request: each leaves once, and the next one may be for another breaker.
   static constexpr std::size_t kOrder = 1;
 
-  // Whether the request waits for one. A command does so, too, when orders or readings need it.
+  // Whether the request waits for one. An order, and a command of which nothing is known, does so
+  // when orders or readings need it.
   bool help(std::size_t request, bool command, double now) const;
   bool isOne(double now) const;
 
@@ -38,6 +40,9 @@ class Silences {
   };
 
   std::map<std::size_t, Lost> lost_;
+  // Commands that were answered right behind an answer, but no orders.
+  std::array<std::size_t, 256> hears_{};
+  std::size_t nextHears_ = 0;
   double heard_ = 0;
   bool lastLost_ = false;  // whatever left last right behind an answer
   // On the line.

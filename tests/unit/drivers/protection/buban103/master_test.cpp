@@ -147,7 +147,7 @@ TEST(Buban103Master, ARelayThatIsLateNowAndThenLosesNoChange) {
     LateRelay relay(bench, late);
     relay.run(60s);
     Upward = {};
-    EXPECT_GT(relay.told, 200);
+    EXPECT_GT(relay.told, 300);
     EXPECT_THAT(events, testing::AnyOf(relay.told, relay.told + 1)) << repeats << " " << late;
   }
 }
@@ -594,7 +594,7 @@ TEST(Buban103Master, AControlWithoutAnAcknowledgementEndsWithTheRelaysWord) {
   StartedLine line{{kModel}};
   line.control(1, 2, 1);
   line.silent = 1;
-  line.run(1500ms);
+  line.run(800ms);
   line.silent = -1;
   line.say("01 81 14 01 A0 10 02 00 00 00 08 01");
   EXPECT_THAT(Line::results, ElementsAre("1 yes"));
