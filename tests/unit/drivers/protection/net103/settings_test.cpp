@@ -473,16 +473,16 @@ TEST(Net103Settings, AWriteFailsWhenItsRelayDoesntSayThatItForgets) {
     port.asked(90ms, Relays::kNobody);
     port.say("0A 81 2C 02 FE F9 00 01 0B 01 01 09 01 01 02");
     EXPECT_EQ(port.request(2, 22, "00 00 00 03 " + kOneAndAHalf), kTaken);
-    EXPECT_THAT(port.asked(390ms, Relays::kNobody), ElementsAre(StartsWith(abort)));
+    EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(StartsWith(abort)));
     if (late) {
       port.say("0A 81 2A 02 FE F1 00 00");  // the answer to an earlier request
       EXPECT_THAT(port.asked(90ms, Relays::kNobody), IsEmpty());
     }
     if (forgets) port.say(abort + " 00 00");
-    EXPECT_THAT(port.asked(forgets ? 390ms : 3200ms, Relays::kNobody),
+    EXPECT_THAT(port.asked(forgets ? 90ms : 3200ms, Relays::kNobody),
                 ElementsAre(StartsWith("0A 81 28 02 FE F9")));
     port.say("0A 81 2C 02 FE F9 81 01 02 03 01 07 04 01 00 00 C0 3F");
-    const Frames end = port.asked(390ms, Relays::kNobody);  // behind a lost one with a silence
+    const Frames end = port.asked(90ms, Relays::kNobody);
     port.say(execution + " 00 00");
     port.asked(3200ms, Relays::kNobody);
     return end;
