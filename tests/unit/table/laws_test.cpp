@@ -700,6 +700,23 @@ Wrong OrdersWithoutAnEndLeaveReadingsTheirTurns(const LawRow& row) {
   return ReadLessThan(15, plant, row);
 }
 
+// Also where nobody answers an order.
+Wrong OnAGoodDayEachOrderLeavesAtOnce(const LawRow& row) {
+  constexpr double kSoon = 0.15;
+  if (row.operates == nullptr) return "";
+  Plant plant(row);
+  plant.run(2 * row.starts);
+  std::string soon;
+  for (int i = 0; i < 12; ++i) {
+    plant.operated.clear();
+    Give(i % std::min<int>(3, row.controls.size()));
+    plant.run(kSoon);
+    soon += plant.operated.empty() ? '-' : '+';
+    plant.run(3);
+  }
+  return Differs("soon", soon, "++++++++++++");
+}
+
 // Somebody writes an output now and then.
 Wrong OrdersLeaveReadingsTheirTurnsBehindALostAnswer(const LawRow& row) {
   if (row.addressee == nullptr) return "";
@@ -759,6 +776,7 @@ constexpr Case kCases[] = {
     {LAW(AClosedLineRefusesAtOnce), true},
     {LAW(CyclicControlsLeaveTheOthersTheirTurns), true},
     {LAW(OrdersWithoutAnEndLeaveReadingsTheirTurns), true},
+    {LAW(OnAGoodDayEachOrderLeavesAtOnce), true},
     {LAW(OrdersLeaveReadingsTheirTurnsBehindALostAnswer), true},
     {LAW(WhatNobodyCanCarryOutIsRefusedAtOnce)},
 };

@@ -63,7 +63,8 @@ struct Command {
   // It leaves only when nothing has come for so many seconds.
   double quiet = 0;
   bool dropped = false;  // it doesn't leave, whatever was written
-  bool probes = false;   // something else leaves in its place, and may stay unanswered
+  // It may stay unanswered: something else in its place, or an order that its device never answers.
+  bool probes = false;
 };
 
 bool CarriesStream(int commid);  // TCP, and no datagrams or serial line

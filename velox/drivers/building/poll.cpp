@@ -94,6 +94,7 @@ bool ControlMayLeave(Port& port, kit::Command& command) {
     return true;
   }
   command.once = false;
+  command.probes = true;
   port.underWay.frameOver(mark, true);
   return true;
 }
