@@ -61,12 +61,12 @@ class Peer(threading.Thread):
     """A broker by the book, but that it may stop reading (`reads`) or answering (`answers`). It
     throws away what is published on `ignored`, and the first `unheard` unsubscriptions. Whether it
     grants a subscription is grants(topic, how often it was asked before); None throws it away, too.
-    What is published on "slow" it confirms behind the fifth unsubscription."""
+    What is published on "slow" it confirms behind the fifth unsubscription, or number `slow`."""
 
-    def __init__(self, listener, version, ignored=b"-", grants=lambda *_: True, unheard=0):
+    def __init__(self, listener, version, ignored=b"-", grants=lambda *_: True, unheard=0, slow=5):
         super().__init__(daemon=True)
         self.listener, self.version = listener, version
-        self.ignored, self.grants, self.unheard = ignored, grants, unheard
+        self.ignored, self.grants, self.unheard, self.slow = ignored, grants, unheard, slow
         self.asked, self.granted = [], set()  # topics
         self.late, self.questions = b"", 0
         self.reads = self.answers = True
@@ -93,7 +93,7 @@ class Peer(threading.Thread):
                 elif self._hears(first, body[2:topic]):
                     stream.send(broker._packet(*answer[first >> 4]))
                 self.questions += first >> 4 == 10
-                if self.late and self.questions == 5:
+                if self.late and self.questions == self.slow:
                     stream.send(self.late)
                     self.late = b""
         except ConnectionError:
@@ -331,6 +331,21 @@ class Trouble(unittest.TestCase):
             client.until("state", "1 0")
             client.ask("publish slow x")
             wait_for(lambda: client.ask("receipt") != "pending", "the broker's word")
+            self.assertEqual(client.ask("receipt"), "delivered")
+
+    def test_a_slow_platform_has_time_while_questions_are_repeated(self):
+        with sandbox.listen(1883, LOCAL) as listener, \
+                Client("-V", "311", "-q", 1, "-k", 2) as client:
+            peer = Peer(listener, "311", ignored=b"lost", unheard=12, slow=15)
+            client.until("state", "1 0")
+            client.ask("publish lost x")
+            wait_for(lambda: peer.questions, "the first question")
+            client.ask("publish slow x")
+
+            def settled():
+                client.ask("send up x")  # the others are confirmed all the time
+                return client.ask("receipt") != "pending"
+            wait_for(settled, "the broker's word")
             self.assertEqual(client.ask("receipt"), "delivered")
 
     def test_what_the_broker_throws_away_does_not_fill_the_memory(self):

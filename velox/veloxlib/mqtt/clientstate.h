@@ -56,6 +56,7 @@ struct MqttClient::State {
   // For watch.cpp: what the broker says to the courier's question, and the last sign of it.
   std::shared_ptr<std::atomic<MqttDelivery>> answer;
   std::chrono::steady_clock::time_point asked, settled;  // the last question, and the one before
+  std::chrono::steady_clock::time_point repeated;        // when the last one left most recently
   std::atomic<std::chrono::steady_clock::time_point> heard;
   std::size_t thrownAway = 0;  // by the broker, on this connection: bytes
 

@@ -29,11 +29,14 @@ steady_clock::duration KeepAlive(const State& state) {
   return std::chrono::seconds(state.opts.keepalive > 0 ? state.opts.keepalive : 60);
 }
 
-// The broker's silence is measured from `since` on. The answer to any repeat will do.
-void Ask(State& state, steady_clock::time_point since) {
-  if (!state.answer || *state.answer != MqttDelivery::kPending)
+// The answer to any repeat will do. It may be the first one's, on a slow line, so only what left
+// before that has been with the broker since.
+void Ask(State& state, steady_clock::time_point now) {
+  if (!state.answer || *state.answer != MqttDelivery::kPending) {
     state.answer = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending);
-  state.asked = since;
+    state.asked = now;
+  }
+  state.repeated = now;
   HandOver(state, {MqttErrand::kUnsubscribe, kNoTopic, 0, {}, state.answer});
 }
 
@@ -62,16 +65,15 @@ void WatchBroker(State& state) {
     if (UnderWay(state).oldest < now - WatchInterval(state)) Ask(state, now);
     return;
   }
-  auto since = now;
   if (*state.answer != MqttDelivery::kPending) {
     state.thrownAway += FailDeliveries(
         state, std::min(std::exchange(state.settled, state.asked), now - kSlowestAnswer));
   } else {
     if (IsSilent(state)) return HangUp(state, "the broker doesn't answer");
-    since = state.heard;  // so a link that dies now isn't given up later than without the repeat
-    if (now - state.asked < KeepAlive(state) || now - since >= KeepAlive(state)) return;
+    if (now - state.repeated < KeepAlive(state) || now - state.heard.load() >= KeepAlive(state))
+      return;
   }
   if (state.thrownAway + UnderWay(state).unanswered >= kMostThrownAway)
     return HangUp(state, "the broker has thrown away too much");
-  Ask(state, since);
+  Ask(state, now);
 }
