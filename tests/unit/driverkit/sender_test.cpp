@@ -243,6 +243,20 @@ TEST_F(DeafDevices, ALostAnswerNowAndThenIsNoDeafness) {
   EXPECT_GT(readings, 1200);
 }
 
+// A PLC writes to both. Each order that a living one hears says nothing of the dead one.
+TEST_F(DeafDevices, ADeadOneHoldsUpFewOrdersOfTheOthers) {
+  deaf = 0;
+  dead = "EE 02";
+  std::string left;
+  for (int cycle = 0; cycle < 100; ++cycle) {
+    for (const BYTE device : {1, 1, 2}) Queue(1, {0, 0, 0xEE, device});
+    left += run(3);
+  }
+  int silences = 0;
+  for (std::size_t at = 0; (at = left.find("silence", at)) != left.npos; ++at) ++silences;
+  EXPECT_LT(silences, 30);
+}
+
 // Confirmations. Who waits for one tells the same again.
 TEST_F(DeafDevices, HearAtOnceWhatNobodyAnswers) {
   deafTo = "EE";

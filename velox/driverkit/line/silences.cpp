@@ -55,10 +55,16 @@ void Silences::ends(bool answered, double now) {
   if (request == 0) return;
   if (atOnce_) {
     const bool lastLost = std::exchange(lastLost_, !answered);
+    if (answered && request == kOrder) {
+      Lost& orders = lost_[kOrder];  // the next one may be for a dead device, as before
+      orders = {.inVain = orders.inVain, .left = now};
+      return;
+    }
     if (answered) {
-      if (command_ && request != kOrder && std::ranges::count(hears_, request) == 0)
+      if (command_ && std::ranges::count(hears_, request) == 0)
         hears_[nextHears_++ % hears_.size()] = request;
-      return void(lost_.erase(request));
+      lost_.erase(request);
+      return;
     }
     // What isn't an order is tested behind its first silence: its answer may only have been lost.
     const auto [one, first] =
