@@ -46,8 +46,8 @@ std::optional<MqttErrand> NextToRepeat(State& state, steady_clock::time_point no
 
 void AskForTopic(State& state, const std::string& topic, int qos) {
   const auto pause = WatchInterval(state);
-  MqttNotGranted& waiting =
-      state.notGranted.try_emplace(topic, steady_clock::now() + pause, pause).first->second;
+  const MqttNotGranted first{.askAt = steady_clock::now() + pause, .pause = pause};
+  MqttNotGranted& waiting = state.notGranted.try_emplace(topic, first).first->second;
   waiting.qos = qos;
   waiting.isTold = false;
   state.errands.push_back({MqttErrand::kSubscribe, topic, qos});
