@@ -139,6 +139,7 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now, bool seem
   entry.dead = seemsDead;
   command.once = entry.order.phase() == Control::kExecute || releases(mark) || seemsDead;
   command.brief = isBrief(mark);
+  command.probes = seemsDead;  // whether the line is deaf behind an answer, it can't tell
   if (releases(mark)) command.awaitsAnswer = true;
   // Other breakers have waited for a dead relay's order, and don't wait for a reading besides.
   if (entry.turn + 1 >= entry.frames && !seemsDead)

@@ -63,7 +63,8 @@ struct Command {
   // It leaves only when nothing has come for so many seconds.
   double quiet = 0;
   bool dropped = false;  // it doesn't leave, whatever was written
-  // It may stay unanswered: something else in its place, or an order that its device never answers.
+  // It may stay unanswered: something else in its place, or an order whose device is dead or never
+  // answers one.
   bool probes = false;
 };
 

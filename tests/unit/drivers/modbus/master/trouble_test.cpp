@@ -214,6 +214,20 @@ TEST(ModbusTrouble, AControlForASilentDeviceLeavesAllTheSame) {
   EXPECT_EQ(plant.last, FromHex(Rtu("01 05 00 10 FF 00")));
 }
 
+// A PLC writes to the living one, and an operator tries the dead one now and then.
+TEST(ModbusTrouble, OrdersForADeadDeviceSayNothingAboutTheLine) {
+  Plant plant(kBreakers, {{.address = 1}, {.address = 2}}, {.sequence = "ad"});
+  plant.dead[1] = true;
+  plant.live(60);
+  plant.asked.clear();
+  for (int cycle = 0; cycle < 400; ++cycle) {
+    if (cycle % 20 == 0) Close(1);
+    Close(3 + cycle % 2);
+    plant.live(0.5);
+  }
+  EXPECT_GT(plant.asked[2], 1000);
+}
+
 TEST(ModbusTrouble, DeadRelaysLeaveTheHealthyOneItsTurnsFromTheStartOn) {
   std::vector<MeterLine> relays;
   for (int address = 1; address <= 10; ++address) relays.push_back({.address = address});
