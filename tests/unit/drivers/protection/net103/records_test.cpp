@@ -30,6 +30,15 @@ std::string Ready(int relay, int fault) {
 std::string End(int relay, int order, int fault) {
   return Format("1F 81 1F %02X 80 00 %02X 01 %02X 00 00", relay, order, fault);
 }
+constexpr int kSecondHost = 2;
+BenchPort TwoHosts() {
+  return {.protocol = "LRWORKSPROTECT",
+          .settings = "2,1,1,2,1,end",
+          .forwarding = true,
+          .analogs = 0,
+          .digitals = 0,
+          .counters = 0};
+}
 void SendRecord(Relays& port, int relay, int fault) {
   port.say(Ready(relay, fault));
   port.say(Format("1B 81 1F %02X 80 00 00 01 %02X 00 01", relay, fault) + Times(3, " 00 00 80 3F"));
@@ -96,13 +105,7 @@ TEST(Net103Records, TheOthersWaitTheirTurnAndNobodyForEver) {
 }
 
 TEST(Net103Records, WaitForTheHostAndLeaveInNumberedFrames) {
-  constexpr int kSecondHost = 2;
-  Relays port(Net103(3), {{.protocol = "LRWORKSPROTECT",
-                           .settings = "2,1,1,2,1,end",
-                           .forwarding = true,
-                           .analogs = 0,
-                           .digitals = 0,
-                           .counters = 0}});
+  Relays port(Net103(3), {TwoHosts()});
   port.bench.close(kSecondHost);  // it is switched off
   port.bench.close(kHost);
   port.say(List(2, {7}));
@@ -128,15 +131,9 @@ TEST(Net103Records, WaitForTheHostAndLeaveInNumberedFrames) {
 
 // Another host hears it whole meanwhile, and once.
 TEST(Net103Records, BeginAnewForAHostWhoseLinkHasEnded) {
-  constexpr int kSecondHost = 2;
   for (const bool second : {false, true}) {
     SCOPED_TRACE(second);
-    Relays port(Net103(3), {{.protocol = "LRWORKSPROTECT",
-                             .settings = "2,1,1,2,1,end",
-                             .forwarding = true,
-                             .analogs = 0,
-                             .digitals = 0,
-                             .counters = 0}});
+    Relays port(Net103(3), {TwoHosts()});
     if (!second) port.bench.close(kSecondHost);
     port.say(List(2, {7}));
     SendRecord(port, 2, 7);
